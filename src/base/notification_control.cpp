@@ -1,0 +1,211 @@
+#include "base/notification_control.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t kIdleMs = 3000;
+constexpr uint32_t kTimerShareMs = 50;
+constexpr uint32_t kShortestPeriodMs = 10;
+constexpr size_t kLargestRecord = 480;
+
+// Ticks wrap.
+bool IsLater(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
+
+template <typename Record>
+const tNotification& AsRecord(const Record& record) {
+    return reinterpret_cast<const tNotification&>(record);
+}
+
+}  // namespace
+
+struct tNotificationControl::Timer {
+    uint32_t id;
+    tiTimerHandler* handler;
+    uint32_t periodMs;
+    uint32_t due;
+    bool killed = false;
+};
+
+// Shared with the queued notifications, which may be delivered after the control is gone.
+struct tNotificationControl::Handlers {
+    template <typename Function>
+    struct Pair {
+        Function function = nullptr;
+        void* context = nullptr;
+    };
+
+    tLock lock{LockRank::Timers, "notification handlers"};
+    Pair<GeneralHandler> general;
+    Pair<DeviceHandler> audioDevices;
+    Pair<DeviceHandler> videoDevices;
+
+    void Deliver(const tNotification& record) {
+        std::unique_lock guard(lock);
+        const auto all = general;
+        Pair<DeviceHandler> devices;
+        if (record.code == kAudioDevicesChanged) devices = audioDevices;
+        if (record.code == kVideoDevicesChanged) devices = videoDevices;
+        guard.unlock();
+
+        const tClientCallScope scope(ClientCall::Event);
+        if (devices.function) devices.function(devices.context);
+        if (all.function) all.function(all.context, &record);
+    }
+
+    template <typename Function>
+    void Set(Pair<Function>& pair, Function function, void* context) {
+        const std::lock_guard guard(lock);
+        pair = {function, context};
+    }
+};
+
+tNotificationControl::tNotificationControl(tLog& log, tOwedCalls& events, const Clock& clock)
+    : tThread("notifications", LockRank::Events),
+      log_(log),
+      events_(events),
+      clock_(clock),
+      handlers_(std::make_shared<Handlers>()) {}
+
+tNotificationControl::~tNotificationControl() { Stop(); }
+
+bool tNotificationControl::Start() { return tThread::Start(); }
+void tNotificationControl::Stop() { tThread::Stop(); }
+
+bool tNotificationControl::PostEvent(uint32_t code) {
+    return PostRecord({sizeof(tNotification), code, 0});
+}
+
+bool tNotificationControl::PostChannelEvent(uint32_t code, uint32_t channel, uint32_t parameter) {
+    const tChannelNotification record{{sizeof record, code, 0}, channel, parameter};
+    return PostRecord(record.head);
+}
+
+bool tNotificationControl::PostRecord(const tNotification& record) {
+    if (!IsRunning() || record.size < sizeof record || record.size > kLargestRecord) return false;
+
+    struct Copy {
+        alignas(8) std::array<std::byte, kLargestRecord> bytes;
+    };
+    auto copy = std::make_shared<Copy>();
+    std::memcpy(copy->bytes.data(), &record, record.size);
+    auto& head = *reinterpret_cast<tNotification*>(copy->bytes.data());
+    head.timeStamp = clock_.WallMicros();
+
+    // Channel events leave the queue together with what else is owed to their channel.
+    const bool ofChannel = record.size == sizeof(tChannelNotification) && record.code >= 1000;
+    const uint32_t owner =
+        ofChannel ? reinterpret_cast<const tChannelNotification&>(*copy->bytes.data()).channel : 0;
+    events_.Post(
+        owner,
+        [handlers = handlers_, copy] {
+            handlers->Deliver(*reinterpret_cast<const tNotification*>(copy->bytes.data()));
+        },
+        tOwedCalls::Under::NoLock);
+    return true;
+}
+
+void tNotificationControl::SetHandler(GeneralHandler function, void* context) {
+    handlers_->Set(handlers_->general, function, context);
+}
+
+void tNotificationControl::SetAudioDeviceHandler(DeviceHandler function, void* context) {
+    handlers_->Set(handlers_->audioDevices, function, context);
+}
+
+void tNotificationControl::SetVideoDeviceHandler(DeviceHandler function, void* context) {
+    handlers_->Set(handlers_->videoDevices, function, context);
+}
+
+uint32_t tNotificationControl::AddTimer(tiTimerHandler& handler, uint32_t periodMs,
+                                        uint32_t firstMs) {
+    if (periodMs != 0) periodMs = std::max(periodMs, kShortestPeriodMs);
+    uint32_t id;
+    {
+        const std::lock_guard guard(timerLock_);
+        if (++lastTimer_ == 0) ++lastTimer_;
+        id = lastTimer_;
+        Insert(std::make_unique<Timer>(Timer{id, &handler, periodMs, clock_.TickMs() + firstMs}));
+    }
+    events_.Posted().Set();
+    return id;
+}
+
+// Equal due times keep their order of insertion.
+void tNotificationControl::Insert(std::unique_ptr<Timer> timer) {
+    const auto place = std::find_if(timers_.begin(), timers_.end(),
+                                    [&](const auto& t) { return IsLater(t->due, timer->due); });
+    timers_.insert(place, std::move(timer));
+}
+
+bool tNotificationControl::DropTimer(uint32_t id) {
+    const std::lock_guard guard(timerLock_);
+    if (running_ && running_->id == id) {
+        running_->killed = true;
+        return true;
+    }
+    return std::erase_if(timers_, [&](const auto& t) { return t->id == id; }) != 0;
+}
+
+bool tNotificationControl::KillTimer(uint32_t id) {
+    std::unique_lock guard(timerLock_);
+    if (running_ && running_->id == id) {
+        running_->killed = true;
+        guard.unlock();
+        if (!IsCurrent()) timerDone_.Wait();
+        return true;
+    }
+    return std::erase_if(timers_, [&](const auto& t) { return t->id == id; }) != 0;
+}
+
+uint32_t tNotificationControl::KillTimersOf(tiTimerHandler& handler) {
+    std::unique_lock guard(timerLock_);
+    const auto removed =
+        std::erase_if(timers_, [&](const auto& t) { return t->handler == &handler; });
+    if (running_ && running_->handler == &handler) {
+        running_->killed = true;
+        guard.unlock();
+        if (!IsCurrent()) timerDone_.Wait();
+    }
+    return static_cast<uint32_t>(removed);
+}
+
+void tNotificationControl::ThreadProc() {
+    const tLogScope scope(&log_, kLogWarnings, "tNotificationControl::ThreadProc()");
+    SetThreadPriority(ThreadPriority::BelowNormal);
+    uint32_t timeout = kIdleMs;
+    while (WaitAny({&StopEvent(), &events_.Posted()}, timeout) != 1) {
+        while (!StopEvent().IsSet() && events_.RunOne()) {
+        }
+        timeout = std::min(RunTimers(), kIdleMs);
+    }
+}
+
+uint32_t tNotificationControl::RunTimers() {
+    const uint32_t begun = clock_.TickMs();
+    std::unique_lock guard(timerLock_);
+    for (;;) {
+        if (timers_.empty()) return kIdleMs;
+        const uint32_t now = clock_.TickMs();
+        if (IsLater(timers_.front()->due, now)) return timers_.front()->due - now;
+        // Notifications go before more timers.
+        if (now - begun >= kTimerShareMs) return 1;
+
+        running_ = std::move(timers_.front());
+        timers_.pop_front();
+        timerDone_.Clear();
+        guard.unlock();
+        const bool keep = running_->handler->OnTimer(running_->id);
+        guard.lock();
+        const auto timer = std::exchange(running_, nullptr);
+        if (keep && timer->periodMs != 0 && !timer->killed) {
+            const uint32_t late = clock_.TickMs() - timer->due;
+            timer->due += late - late % timer->periodMs + timer->periodMs;
+            Insert(std::make_unique<Timer>(*timer));
+        }
+        timerDone_.Set();
+    }
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+// A file by its UTF-8 name. One thread at a time.
+class tWin32File {
+public:
+    enum class Mode {
+        Read,
+        Write,      // created anew; refused while another instance writes it
+        Temporary,  // read and write, gone when it closes
+    };
+
+    tWin32File() = default;
+    virtual ~tWin32File();
+    tWin32File(const tWin32File&) = delete;
+    tWin32File& operator=(const tWin32File&) = delete;
+
+    // A text file writes CR LF for each LF. Permission bits as for open(2).
+    bool Open(const std::string& path, Mode mode, bool text = false, unsigned permissions = 0644);
+    bool Close();
+    bool IsOpen() const { return fd_ >= 0; }
+
+    // The bytes read or written; fewer at the end of the file or after an error.
+    size_t Read(std::span<std::byte> out);
+    size_t Write(std::span<const std::byte> data);
+
+    bool Seek(uint64_t position);
+    uint64_t Position() const;
+    uint64_t Size() const;
+
+    // The errno of the last call that failed.
+    int LastError() const { return error_; }
+
+private:
+    bool WriteAll(const std::byte* data, size_t size);
+
+    int fd_ = -1;
+    bool text_ = false;
+    int error_ = 0;
+};

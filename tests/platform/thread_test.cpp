@@ -1,0 +1,46 @@
+#include "platform/thread.h"
+
+#include <gtest/gtest.h>
+
+TEST(Thread, StopsHarmlesslyAndStartsAgainAfterEndingByItself) {
+    int runs = 0;
+    tFunctionThread thread("test", LockRank::None, [&](Event&) { ++runs; });
+    thread.Stop();
+    ASSERT_TRUE(thread.Start());
+    thread.Stop();
+    thread.Stop();
+    ASSERT_TRUE(thread.Start());
+    thread.Stop();
+    EXPECT_EQ(runs, 2);
+
+    tFunctionThread waiting("test", LockRank::None, [](Event& stop) { stop.Wait(); });
+    ASSERT_TRUE(waiting.Start());
+    EXPECT_FALSE(waiting.Start()) << "it runs already";
+}
+
+#if ZEL_CHECK_LOCK_RANKS
+TEST(LockRanksDeathTest, EndTheProgramWhenLocksOrThreadsAreTakenOutOfOrder) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    tLock channel(LockRank::Channel, "a channel"), other(LockRank::Channel, "another channel");
+    tLock session(LockRank::Session, "session");
+    tLock leaf(LockRank::Transport, "leaf"), laterLeaf(LockRank::Timers, "later leaf");
+
+    {
+        const tLockGuard outer(channel), inner(session), again(channel);
+        EXPECT_TRUE(other.try_lock()) << "trying never waits";
+        other.unlock();
+    }
+    const auto takeBoth = [](tLock& a, tLock& b) { const tLockGuard first(a), second(b); };
+    EXPECT_DEATH(takeBoth(session, channel), "taking \"a channel\" while holding \"session\"");
+    EXPECT_DEATH(takeBoth(channel, other), "another channel");
+    EXPECT_DEATH(takeBoth(leaf, laterLeaf), "later leaf");
+    EXPECT_DEATH(
+        {
+            tFunctionThread thread("worker", LockRank::Channel, [](Event& stop) { stop.Wait(); });
+            thread.Start();
+            const tLockGuard guard(session);
+            thread.Stop();
+        },
+        "waiting for thread \"worker\" while holding \"session\"");
+}
+#endif
