@@ -3,11 +3,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 
-// One RTP packet: its decoded fields, and where its parts lie in `buffer`, which holds it as it goes
-// on the wire. The record owns nothing. Sources are named by ids (base/ids.h), never by pointers, so
-// that a queued packet may outlive its source.
+// One RTP packet: its decoded fields, and where its parts lie in `buffer`, which holds it as it
+// goes on the wire. The record owns nothing. Sources are named by ids (base/ids.h), never by
+// pointers, so that a queued packet may outlive its source.
 struct RTP_Packet {
     static constexpr size_t kMaxCsrcs = 15;
     static constexpr uint32_t kHeaderSize = 12;
@@ -24,7 +23,8 @@ struct RTP_Packet {
     uint8_t* payload = nullptr;
     uint8_t* padding = nullptr;
     uint32_t payloadSize = 0;
-    uint32_t packetSize = 0;  // wire size; before unpacking the received length, before a copy the room
+    uint32_t packetSize =
+        0;  // wire size; before unpacking the received length, before a copy the room
 
     uint64_t mediaTimestamp = 0;  // in the codec's own clock
     uint64_t rtpTimestamp = 0;
@@ -57,26 +57,6 @@ struct RTP_Packet {
     uint8_t retransmitted = 0;
     uint32_t nackTime = 0;
 };
-
-// The fixed header of an ordinary packet, decoded.
-struct RTP_Header {
-    uint8_t version = 2;
-    uint8_t hasPadding = 0;
-    uint8_t hasExtension = 0;
-    uint16_t extProfile = 0;
-    uint16_t extWords = 0;
-    uint8_t csrcCount = 0;
-    uint8_t marker = 0;
-    uint8_t payloadType = 0;
-    uint16_t sequence = 0;
-    uint32_t timestamp = 0;
-    uint32_t ssrc = 0;
-    std::array<uint32_t, RTP_Packet::kMaxCsrcs> csrcs{};
-};
-
-// Writes the fixed header, the CSRCs and the extension's own 4 bytes; returns how many bytes that
-// were, or 0 when `wire` is too short.
-size_t RTP_WriteHeader(const RTP_Header& header, std::span<uint8_t> wire);
 
 // The wire size by the record's fields, whatever packetSize says.
 uint32_t RTP_WireSize(const RTP_Packet& packet);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "audio/sample_path.h"
+#include "audiodev/audio_interface.h"
+#include "base/log.h"
+#include "platform/thread.h"
+
+// Drives the devices every 2 ms.
+class tAudioThread final : public tThread {
+public:
+    tAudioThread(tLog& log, AudioInterface& devices, tSamplePath& path)
+        : tThread("zel audio", LockRank::DeviceCapture), log_(log), devices_(devices), path_(path) {}
+    ~tAudioThread() override { Stop(); }
+
+    // Why it has ended by itself; 0 when it hasn't.
+    int32_t GetFailure() const { return failure_; }
+    void ClearFailure() { failure_ = 0; }
+
+private:
+    void ThreadProc() override;
+
+    tLog& log_;
+    AudioInterface& devices_;
+    tSamplePath& path_;
+    std::atomic<int32_t> failure_{0};
+};

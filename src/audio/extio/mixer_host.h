@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+// What the mixer needs from the audio engine around it.
+class tiMixerHost {
+public:
+    // Processed sound of the microphone at the processor's rate; fewer samples when there are no more.
+    // `speech`, when given, tells whether somebody talks. Under the audio lock.
+    virtual size_t ReadProcessed(std::span<int16_t> out, bool* speech) = 0;
+    virtual bool HasInputData() const = 0;
+
+    // These two take no lock and return at once.
+    virtual void OnSpecialOutputs(int change) = 0;  // players came (1) or went (-1)
+    virtual void OnLastEndpointGone() = 0;
+
+protected:
+    ~tiMixerHost() = default;
+};

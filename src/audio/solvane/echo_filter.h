@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "audio/solvane/tap_kernels.h"
+
+// Predicts the echo in every frequency bin from the far end's past spectra. The main filter makes the
+// estimate that counts; the second one adapts in its place while the near end may mislead it.
+class tEchoFilter {
+public:
+    static constexpr size_t kBins = 65;
+    enum Which { Main, Second };
+
+    // Allocates; `taps`: blocks of the past, a multiple of 4.
+    void Resize(size_t taps);
+    size_t GetTaps() const { return taps_; }
+
+    void ClearHistory();
+    void ClearFilters();
+    void CopyMainToSecond() { filters_[Second] = filters_[Main]; }
+
+    void Push(size_t bin, slv::Complex16 farEnd);
+    void Advance() { position_ = position_ == 0 ? taps_ : position_ - 1; }  // after the whole block
+
+    // In 16.16.
+    slv::Complex32 Estimate(Which which, size_t bin) const;
+    void Update(Which which, size_t bin, slv::Complex16 factor);
+
+    // The main filter's largest coefficient, |re| + |im| in Q15.
+    int FindPeakTap() const;
+
+private:
+    // Every value is kept twice, so that the last ones are always contiguous, newest first.
+    std::span<const slv::Complex16> History(size_t bin) const {
+        return {&history_[bin * 2 * (taps_ + 1) + position_], taps_};
+    }
+
+    size_t taps_ = 0;
+    size_t position_ = 0;
+    std::vector<slv::Complex16> history_;
+    std::vector<slv::Complex16> filters_[2];
+};

@@ -1,0 +1,538 @@
+#include "audio/speech_enh_impl.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "base/cached_file.h"
+#include "base/rate_codes.h"
+
+namespace {
+
+constexpr int32_t kErrorParameter = -2;
+constexpr uint32_t kWaveInterface = 1;
+constexpr uint32_t kReferenceBytes = 320;
+
+std::atomic<uint32_t> defaultLogLevel{0};
+
+uint32_t BytesIn10Ms(uint32_t rateCode) { return GetSampleRateHz(rateCode) / 100 * sizeof(int16_t); }
+
+}  // namespace
+
+std::unique_ptr<tiSpeechEnh> CreateSpeechEnh(tiNotificationPost* events, tiTimers* timers,
+                                             tMessageHub* messages) {
+    return std::make_unique<tSpeechEnhImpl>(OpenAudioBackend(), events, timers, messages);
+}
+
+void SetDefaultAudioLogLevel(uint32_t level) { defaultLogLevel = level; }
+
+tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
+                               tiTimers* timers, tMessageHub* messages, const Clock& clock)
+    : backend_(std::move(backend)), log_("Solvane.log", "Solvane  "), mixer_(log_, audioLock_, *this),
+      devices_(*backend_, *this, {&log_, events, timers, messages}, clock),
+      path_(log_, audioLock_, mixer_, devices_, clock),
+      duplex_(log_, stateLock_, path_, mixer_, devices_), boost_(log_, devices_),
+      thread_(log_, devices_, path_), playback_(log_, *this) {
+    log_.SetLevel(defaultLogLevel);
+    const tLockGuard control(controlLock_);
+    UpdateDeviceRates();
+    duplex_.SetAecFreq(kRate16000);
+    playback_.Start();
+}
+
+tSpeechEnhImpl::~tSpeechEnhImpl() {
+    log_.Print(kLogWarnings, "Maximum file cache usage per file = %u", tCachedFile::LargestFill());
+    log_.Print(kLogWarnings, "tSpeechEnh: DELETE");
+    playback_.Stop();
+    {
+        // Whatever endpoints are left: they end with the mixer.
+        const tLockGuard control(controlLock_);
+        started_ = false;
+        InternalStop();
+    }
+    SetSampleTrace(false);
+    mixer_.Cleanup();
+    log_.SetLevel(kLogNone);
+}
+
+tAudioDataHook* tSpeechEnhImpl::GetAudioDataHook(uint32_t id) {
+    tAudioDataHook* const hook = path_.GetHook(id);
+    log_.SetError(hook ? 0 : kErrorParameter);
+    return hook;
+}
+
+// ---- running
+
+bool tSpeechEnhImpl::Start(const tAudioStartParams& params) {
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::Start(Modif=%u; Time=%u; MicOpenMode=%u)",
+                          params.modif, params.time, params.micOpenMode);
+    Stop();
+    captureMode_ = static_cast<CaptureMode>(std::min(params.micOpenMode, 2u));
+    started_ = true;
+    path_.SetBypass(false);
+    path_.SetListening(true);
+    if (Restart()) return true;
+    started_ = false;
+    path_.SetListening(false);
+    return false;
+}
+
+bool tSpeechEnhImpl::Stop() {
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::Stop()");
+    started_ = false;
+    path_.SetListening(false);
+    if (mixer_.HasEndpoints()) {
+        // The last one to go ends the audio, see tPlaybackMap.
+        path_.SetBypass(true);
+        return true;
+    }
+    return InternalStop();
+}
+
+bool tSpeechEnhImpl::Restart() {
+    log_.SetError(0);
+    if (thread_.IsRunning()) return true;
+    const tLockGuard state(stateLock_);
+    path_.Open();
+    UpdateDeviceRates();
+    const int32_t result = StartThread();
+    if (result != 0) {
+        log_.SetError(result);
+        return false;
+    }
+    wanted_ = true;
+    boost_.Apply();
+    path_.SyncGains();
+    return true;
+}
+
+bool tSpeechEnhImpl::InternalStop() {
+    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::InternalStop()");
+    if (!wanted_) return true;
+    if (started_) return false;
+    wanted_ = false;
+    thread_.Stop();
+    duplex_.RestoreForcedMode();
+    {
+        const tLockGuard state(stateLock_);
+        boost_.Restore();
+    }
+    log_.Print(kLogWarnings, "Audio thread stopped");
+    path_.Close();
+    devices_.Close();
+    mixer_.ResetInputs();
+    return true;
+}
+
+int32_t tSpeechEnhImpl::StartThread() {
+    tAudioDeviceParams params;
+    params.captureRate = GetSampleRateHz(captureRate_);
+    params.renderRate = GetSampleRateHz(playbackRate_);
+    params.captureBytes = BytesIn10Ms(captureRate_);
+    params.renderBytes = BytesIn10Ms(playbackRate_);
+    params.referenceBytes = kReferenceBytes;
+
+    int32_t result = devices_.Open(params, captureMode_);
+    if (result == kDeviceBusy || result == kDeviceOtherInstance) {
+        log_.Print(kLogErrors, "Unable to open device because it is already occupied by another application");
+    }
+    if (result == 0) result = devices_.Start();
+    if (result == 0) {
+        path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
+        thread_.ClearFailure();
+        if (thread_.Start()) return 0;
+        result = kDeviceFailed;
+    }
+    devices_.Close();
+    return result;
+}
+
+void tSpeechEnhImpl::StopThread() {
+    thread_.Stop();
+    devices_.Close();
+}
+
+void tSpeechEnhImpl::RunForPlayback() {
+    const tLockGuard control(controlLock_);
+    if (!thread_.IsRunning()) Restart();
+    // During a call the echo of what is played has to go.
+    if (!started_) path_.SetBypass(true);
+}
+
+void tSpeechEnhImpl::StopAfterPlayback() {
+    const tLockGuard control(controlLock_);
+    InternalStop();
+    path_.SetBypass(false);
+}
+
+int32_t tSpeechEnhImpl::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
+    path_.OnCaptureData(samples, reference);
+    return 0;
+}
+
+int32_t tSpeechEnhImpl::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) {
+    path_.OnRenderRequest(samples, reference);
+    return 0;
+}
+
+// ---- settings
+
+bool tSpeechEnhImpl::SetSolvaneParams(const tSolvaneParams& params) {
+    duplex_.Set(params);
+    return true;
+}
+
+bool tSpeechEnhImpl::GetSolvaneParams(tSolvaneParams& params) {
+    duplex_.Get(params);
+    return true;
+}
+
+bool tSpeechEnhImpl::LoadCustomMode(std::span<const uint8_t> block) {
+    duplex_.LoadCustomMode(block);
+    return true;
+}
+
+bool tSpeechEnhImpl::ResetCustomMode() {
+    duplex_.ResetCustomMode();
+    return true;
+}
+
+bool tSpeechEnhImpl::IsSampleTraceOn() {
+    log_.SetError(0);
+    return path_.WithProcessor([](tSlvProcessor& p) { return p.GetTracePoints() != 0; });
+}
+
+bool tSpeechEnhImpl::SetSampleTrace(bool on) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSampleTrace(IsTraceOn=%d)", on);
+    log_.SetError(0);
+    // The old files first: the new ones have the same names.
+    path_.SetTraces(nullptr);
+    if (on) path_.SetTraces(tSampleTraces::Open(log_));
+    return true;
+}
+
+bool tSpeechEnhImpl::SetAGCFreeze(bool freeze) {
+    const tLogScope scope(&log_, kLogWarnings, "tiAECControl::SetAGCFreeze(IsAGCFreeze=%d)", freeze);
+    log_.SetError(0);
+    agcFreeze_ = freeze;
+    return true;
+}
+
+// ---- devices
+
+std::string tSpeechEnhImpl::GetName(Side side) {
+    log_.SetError(0);
+    return side == Side::Input ? devices_.GetInputDeviceName() : devices_.GetOutputDeviceName();
+}
+
+std::vector<std::string> tSpeechEnhImpl::EnumNames(Side side) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::Enum%sDeviceNames()",
+                          side == Side::Input ? "Input" : "Output");
+    const tLockGuard state(stateLock_);
+    log_.SetError(0);
+    const auto ask = [&](uint32_t count, char* const* names) {
+        return side == Side::Input ? devices_.EnumInputDeviceNames(count, names, 0)
+                                   : devices_.EnumOutputDeviceNames(count, names, 0);
+    };
+    std::vector<std::array<char, 256>> buffers(ask(0, nullptr));
+    std::vector<char*> pointers;
+    for (auto& buffer : buffers) pointers.push_back(buffer.data());
+    const uint32_t filled = buffers.empty() ? 0 : ask(static_cast<uint32_t>(buffers.size()), pointers.data());
+
+    std::vector<std::string> names(pointers.begin(),
+                                   pointers.begin() + std::min<size_t>(filled, pointers.size()));
+    for (const std::string& name : names) log_.Print(kLogWarnings, "\t%s", name.c_str());
+    return names;
+}
+
+bool tSpeechEnhImpl::SwitchDevice(Side side, const std::string& name) {
+    const char* const sideName = side == Side::Input ? "Input" : "Output";
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::Set%sDeviceName(name=%s)", sideName,
+                          name.c_str());
+    const tLockGuard state(stateLock_);
+    if (wanted_) {
+        boost_.Restore();
+        StopThread();
+    }
+    const std::string before = GetName(side);
+    const auto select = [&](const std::string& device) {
+        const int32_t result = SelectDevice(side, device);
+        return result == 0 && wanted_ ? StartThread() : result;
+    };
+    const int32_t result = select(name);
+    if (result != 0 && name != before) {
+        const tLogScope rollback(&log_, kLogWarnings, "Rollback%sDevice(name=%s)", sideName, before.c_str());
+        const int32_t back = select(before);
+        if (back == 0) {
+            log_.Print(kLogWarnings, "Old device restored");
+        } else {
+            log_.Print(kLogErrors, "Rollback %s device failed, error=%d",
+                       side == Side::Input ? "input" : "output", back);
+        }
+    }
+    // One side may still work.
+    if (wanted_ && !thread_.IsRunning()) StartThread();
+    if (wanted_) boost_.Apply();
+    duplex_.ResetCustomMode();
+    log_.SetError(result);
+    return result == 0;
+}
+
+int32_t tSpeechEnhImpl::SelectDevice(Side side, const std::string& name) {
+    const int32_t result = side == Side::Input ? devices_.SetInputDeviceName(name.c_str())
+                                               : devices_.SetOutputDeviceName(name.c_str());
+    if (result == 0) UpdateDeviceRates();
+    return result;
+}
+
+// The audio thread doesn't run.
+bool tSpeechEnhImpl::UpdateDeviceRates() {
+    uint32_t capture = 0;
+    uint32_t playback = 0;
+    if (devices_.GetDeviceMaxRates(capture, playback) != 0) {
+        devices_.GetDeviceSampleRate(capture);
+        playback = capture;
+    }
+    const tLogScope scope(&log_, kLogWarnings,
+                          "tAudioThread::SetDevicesSampleRate     (nCaptureSamplingRate=%u) "
+                          "(nPlayingSamplingRate=%u)",
+                          capture, playback);
+    if (!GetSampleRateCode(capture) || !GetSampleRateCode(playback)) {
+        log_.SetError(kErrorParameter);
+        return false;
+    }
+    log_.SetError(0);
+    duplex_.AdaptToDevices();
+    SetDeviceRates(GetSampleRateCode(capture), GetSampleRateCode(playback));
+    return true;
+}
+
+void tSpeechEnhImpl::SetDeviceRates(uint32_t capture, uint32_t playback) {
+    captureRate_ = capture;
+    playbackRate_ = playback;
+    mixer_.SetDeviceRate(playback);
+    path_.SetDeviceRates(capture, playback, devices_.IsOutputUsbOrBluetooth());
+}
+
+void tSpeechEnhImpl::OnDefaultDeviceChange() {
+    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::OnDefaultDeviceChange()");
+    OnDeviceListChange();
+}
+
+// Selecting the same names again resolves them anew: the default device may be another one now.
+void tSpeechEnhImpl::OnDeviceListChange() {
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::OnDeviceListChange()");
+    const tLockGuard state(stateLock_);
+    if (wanted_) StopThread();
+    SelectDevice(Side::Input, devices_.GetInputDeviceName());
+    SelectDevice(Side::Output, devices_.GetOutputDeviceName());
+    if (wanted_) log_.SetError(StartThread());
+}
+
+std::string tSpeechEnhImpl::GetDefaultInputDeviceName() {
+    log_.SetError(0);
+    return devices_.CheckDefaultInputDevice();
+}
+
+std::string tSpeechEnhImpl::GetDefaultOutputDeviceName() {
+    log_.SetError(0);
+    return devices_.CheckDefaultOutputDevice();
+}
+
+int32_t tSpeechEnhImpl::GetDeviceCapabilities(uint32_t& flags) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::GetDeviceCapabilities()");
+    const tLockGuard state(stateLock_);
+    const int32_t result = devices_.GetDeviceCapabilities(flags);
+    log_.SetError(result);
+    log_.Print(kLogWarnings, "DeviceCapabilities = 0x%08X", flags);
+    return result;
+}
+
+uint16_t tSpeechEnhImpl::GetMicLevel() {
+    log_.SetError(0);
+    if (!devices_.IsCaptureOpen() || !path_.IsListening()) return 0;
+    return path_.WithProcessor([](tSlvProcessor& p) { return p.GetLevels().outputPeak; });
+}
+
+uint16_t tSpeechEnhImpl::GetSpeakerLevel() {
+    log_.SetError(0);
+    if (!devices_.IsRenderOpen()) return 0;
+    return path_.WithProcessor([](tSlvProcessor& p) { return p.GetLevels().farEndPeak; });
+}
+
+uint16_t tSpeechEnhImpl::GetMicGain() {
+    log_.SetError(0);
+    return devices_.GetMicGain();
+}
+
+bool tSpeechEnhImpl::SetMicGain(uint16_t gain) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetMicGain(Gain=%d)", gain);
+    const tLockGuard state(stateLock_);
+    log_.SetError(0);
+    if (path_.GetGainControl()) {
+        gain = path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckMicGain(gain); });
+    }
+    path_.SetMicGain(gain);
+    return true;
+}
+
+uint16_t tSpeechEnhImpl::GetSpeakerGain() {
+    log_.SetError(0);
+    return devices_.GetSpeakerGain();
+}
+
+bool tSpeechEnhImpl::SetSpeakerGain(uint16_t gain) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetSpeakerGain(Gain=%d)", gain);
+    const tLockGuard state(stateLock_);
+    log_.SetError(0);
+    devices_.SetSpeakerGain(path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckSpkGain(gain); }));
+    return true;
+}
+
+bool tSpeechEnhImpl::GetSpeakerMute() {
+    log_.SetError(0);
+    return devices_.GetSpeakerMute();
+}
+
+bool tSpeechEnhImpl::SetSpeakerMute(bool mute) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSpeakerMute(IsMute=%d)", mute);
+    log_.SetError(0);
+    devices_.SetSpeakerMute(mute);
+    return true;
+}
+
+bool tSpeechEnhImpl::SetClippingGain(uint16_t gain) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetClippingGain(Gain=%d)", gain);
+    log_.SetError(0);
+    clippingGain_ = gain;
+    return true;
+}
+
+float tSpeechEnhImpl::GetResidualToNearDb() {
+    const double ratio =
+        path_.WithProcessor([](tSlvProcessor& p) { return p.GetLevels().residualToNear; });
+    return static_cast<float>(20 * std::log10(ratio));
+}
+
+std::vector<uint32_t> tSpeechEnhImpl::EnumAudioInterfaceTypes() { return {kWaveInterface}; }
+
+const char* tSpeechEnhImpl::GetAudioInterfaceTypeName(uint32_t type) {
+    return type == kWaveInterface ? "Wave API" : nullptr;
+}
+
+bool tSpeechEnhImpl::GetAudioInterfaceType(uint32_t& type) {
+    type = devices_.GetInterfaceType();
+    return true;
+}
+
+int32_t tSpeechEnhImpl::SetAudioInterfaceType(uint32_t type) {
+    if (type == devices_.GetInterfaceType()) return 0;
+    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::SetAudioInterfaceType(Type=%u) (is not supported)",
+                          type);
+    return kErrorParameter;
+}
+
+bool tSpeechEnhImpl::SetAudioDeviceSampleRate(uint32_t rateCode) {
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::SetAudioDeviceSampleRate(Rate=%u)",
+                          GetSampleRateHz(rateCode));
+    const uint32_t rateX10 = GetSampleRateX10(rateCode);
+    if (rateX10 == 0 || rateX10 % 1000 != 0) {  // 10 ms must be whole samples
+        log_.SetError(kErrorParameter);
+        return false;
+    }
+    const tLockGuard state(stateLock_);
+    if (wanted_) StopThread();
+    SetDeviceRates(rateCode, rateCode);
+    const int32_t result = wanted_ ? StartThread() : 0;
+    log_.SetError(result);
+    return result == 0;
+}
+
+uint32_t tSpeechEnhImpl::GetRecordingLine() {
+    const tLockGuard state(stateLock_);
+    return devices_.GetRecordingLine();
+}
+
+bool tSpeechEnhImpl::SetRecordingLine(uint32_t line) {
+    const tLockGuard state(stateLock_);
+    return devices_.SetRecordingLine(line);
+}
+
+bool tSpeechEnhImpl::GetStereoMixMode(bool& active) {
+    const tLockGuard state(stateLock_);
+    return devices_.GetStereoMixMode(active);
+}
+
+bool tSpeechEnhImpl::SetStereoMixMode(bool on) {
+    const tLockGuard state(stateLock_);
+    return devices_.SetStereoMixMode(on);
+}
+
+bool tSpeechEnhImpl::GetAdvControlName(uint32_t side, uint32_t index, std::string& name) {
+    char buffer[256] = "";
+    if (!devices_.GetAdvControlName(side, index, buffer, sizeof buffer)) return false;
+    name = buffer;
+    return true;
+}
+
+bool tSpeechEnhImpl::GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) {
+    return devices_.GetAdvControlValue(side, index, &value);
+}
+
+bool tSpeechEnhImpl::SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) {
+    return devices_.SetAdvControlValue(side, index, value);
+}
+
+// The thread pauses, the speaker's device stays as it is.
+bool tSpeechEnhImpl::MicOpen() {
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicOpen()");
+    const tLockGuard state(stateLock_);
+    log_.SetError(0);
+    if (devices_.IsCaptureOpen()) return true;
+    captureMode_ = CaptureMode::Optional;
+    if (!wanted_) return true;
+    thread_.Stop();
+    devices_.OpenMicrophone();
+    const bool opened = devices_.IsCaptureOpen();
+    boost_.Apply();
+    thread_.Start();
+    path_.SyncGains();
+    log_.SetError(opened ? 0 : kDeviceFailed);
+    return opened;
+}
+
+void tSpeechEnhImpl::MicClose() {
+    const tLockGuard control(controlLock_);
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicClose()");
+    const tLockGuard state(stateLock_);
+    log_.SetError(0);
+    if (!devices_.IsCaptureOpen()) return;
+    thread_.Stop();
+    boost_.Restore();
+    captureMode_ = CaptureMode::None;
+    devices_.CloseMicrophone();
+    duplex_.RestoreForcedMode();
+    if (wanted_) thread_.Start();
+}
+
+void tSpeechEnhImpl::GetMicBoost(bool& on, bool& off) {
+    const tLockGuard state(stateLock_);
+    on = boost_.WantsOn();
+    off = boost_.WantsOff();
+}
+
+bool tSpeechEnhImpl::SetMicBoost(bool on, bool off) {
+    if (on && off) return false;
+    const tLockGuard state(stateLock_);
+    if (on == boost_.WantsOn() && off == boost_.WantsOff()) return true;
+    boost_.Restore();
+    boost_.Request(on, off);
+    if (thread_.IsRunning()) boost_.Apply();
+    return true;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+#include "audio/streams/audio_stream_sink.h"
+#include "platform/file.h"
+
+// A WAVE file of 16-bit mono samples. Its header is right when the writer has gone.
+class tWaveFileWriter final : public tAudioStreamSink {
+public:
+    explicit tWaveFileWriter(const tZelRecorder& description) : tAudioStreamSink(description) {}
+    ~tWaveFileWriter() override;
+
+    bool Open(const char* name);
+    size_t Write(std::span<const int16_t> samples) override;
+
+private:
+    bool WriteHeader();
+
+    tWin32File file_;
+    uint32_t samples_ = 0;
+};

@@ -1,0 +1,369 @@
+#include "audiodev/audio_interface.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+namespace {
+
+// Names the input device to other engines, in this process or another.
+std::string InputLockName(const std::string& device) {
+    std::string name;
+    for (const char c : "Nimbrel." + device) {
+        char digits[3];
+        std::snprintf(digits, sizeof(digits), "%02X", static_cast<unsigned char>(c));
+        name += digits;
+    }
+    return name;
+}
+
+}  // namespace
+
+AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink,
+                               const Services& services, const Clock& clock)
+    : backend_(backend),
+      sink_(sink),
+      services_(services),
+      log_(services.log),
+      inputs_(backend, Dir::Capture),
+      outputs_(backend, Dir::Render),
+      inputMixer_(log_, backend, inputs_),
+      outputMixer_(log_, backend, outputs_),
+      gains_(log_, inputMixer_, outputMixer_),
+      device_(log_, backend, inputs_, outputs_),
+      wrapper_(log_, device_, sink, clock) {
+    recordingLine_ = inputMixer_.GetLineType();
+    bool changed;
+    outputs_.Refresh();
+    inputs_.Refresh();
+    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default output device: %s",
+                  outputs_.GetDefaultDeviceName(&changed).c_str());
+    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default input device: %s",
+                  inputs_.GetDefaultDeviceName(&changed).c_str());
+    if (!services_.hub) return;
+    for (const uint32_t message : {kSoundServerChange, kDeviceChange, kMixerControlChange}) {
+        services_.hub->Subscribe(*this, message);
+    }
+    backend_.Subscribe(*this);
+}
+
+// A message may still start a timer: its source goes first.
+AudioInterface::~AudioInterface() {
+    if (services_.hub) {
+        backend_.Unsubscribe(*this);
+        services_.hub->UnsubscribeAll(*this);
+    }
+    if (services_.timers) services_.timers->KillTimersOf(*this);
+    Close();
+}
+
+int32_t AudioInterface::Open(const tAudioDeviceParams& params, CaptureMode mode) {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    CloseDevices();
+    params_ = params;
+    captureMode_ = mode;
+    if (const int32_t result = OpenCapture()) return result;
+    return OpenRender();
+}
+
+int32_t AudioInterface::Start() {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    if (!IsRenderOpen()) {
+        CloseDevices();
+        if (const int32_t result = OpenCapture()) return result;
+        if (const int32_t result = OpenRender()) return result;
+    }
+    return StartDevices();
+}
+
+void AudioInterface::Stop() {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    CloseDevices();
+}
+
+void AudioInterface::Close() {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    CloseDevices();
+    inputLock_.Release();
+}
+
+tAudioDeviceParams AudioInterface::GetDeviceParams() const {
+    const tLockGuard guard(lockB_);
+    return params_;
+}
+
+int32_t AudioInterface::OpenCapture() {
+    RefreshRecordingLine();
+    wrapper_.StopCapture();
+    if (captureMode_ == CaptureMode::None) return kDeviceOk;
+
+    const bool isFirst = TakeInputLock();
+    int32_t result = wrapper_.OpenCapture(params_);
+    if (result == kDeviceOk) {
+        if (const int32_t error = inputMixer_.Open()) {
+            LogPrintfSafe(log_, kLogWarnings, "AudioDevWrap: can't open input mixer; err=%d",
+                          error);
+        }
+        return kDeviceOk;
+    }
+    inputLock_.Release();
+    if ((result == kDeviceFailed || result == kDeviceBusy) && !isFirst)
+        result = kDeviceOtherInstance;
+    return captureMode_ == CaptureMode::Optional ? kDeviceOk : result;
+}
+
+int32_t AudioInterface::OpenRender() {
+    wrapper_.StopRender();
+    if (const int32_t result = wrapper_.OpenRender(params_)) return result;
+    if (const int32_t error = outputMixer_.Open()) {
+        LogPrintfSafe(log_, kLogWarnings, "AudioDevWrap: can't open output mixer; err=%d", error);
+    }
+    return kDeviceOk;
+}
+
+int32_t AudioInterface::StartDevices() {
+    int32_t result = wrapper_.StartRenderDevice(params_, IsOutputUsbOrBluetooth());
+    if (!result && IsCaptureOpen()) result = wrapper_.StartCaptureDevice(params_);
+    if (result) {
+        CloseDevices();
+        return result;
+    }
+    RefreshRecordingLine();
+    gains_.Start();
+    return kDeviceOk;
+}
+
+void AudioInterface::CloseDevices() {
+    RefreshRecordingLine();
+    gains_.Stop();
+    wrapper_.StopRender();
+    wrapper_.StopCapture();
+}
+
+bool AudioInterface::OpenMicrophone() {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    int32_t result = Open(params_, CaptureMode::Optional);
+    if (result == kDeviceOk) result = StartDevices();
+    if (result != kDeviceOk && log_) log_->SetError(result);
+    return result == kDeviceOk;
+}
+
+void AudioInterface::CloseMicrophone() {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    RefreshRecordingLine();
+    wrapper_.StopCapture();
+    captureMode_ = CaptureMode::Optional;
+}
+
+bool AudioInterface::TakeInputLock() {
+    if (!backend_.LocksInputs()) return true;
+    return inputLock_.Take(InputLockName(inputs_.GetResolvedName())) == DeviceLock::Result::First;
+}
+
+int32_t AudioInterface::SetInputDeviceName(const char* name) {
+    const tLockGuard guard(lockA_);
+    gains_.Enable(false);
+    const int32_t result = SelectInput(name);
+    gains_.Enable(true);
+    return result;
+}
+
+int32_t AudioInterface::SetOutputDeviceName(const char* name) {
+    const tLockGuard guard(lockA_);
+    gains_.Enable(false);
+    const int32_t result = SelectOutput(name);
+    gains_.Enable(true);
+    return result;
+}
+
+int32_t AudioInterface::SelectInput(const char* name) {
+    const tLockGuard guard(lockB_);
+    if (!inputs_.SetDeviceName(name)) return kDeviceBadParameter;
+    if (const int32_t result = inputMixer_.Open()) return result;
+    const int32_t result = IsCaptureOpen() ? OpenCapture() : kDeviceOk;
+    RefreshRecordingLine();
+    return result;
+}
+
+int32_t AudioInterface::SelectOutput(const char* name) {
+    const tLockGuard guard(lockB_);
+    if (!outputs_.SetDeviceName(name)) return kDeviceBadParameter;
+    if (const int32_t result = outputMixer_.Open()) return result;
+    return IsRenderOpen() ? OpenRender() : kDeviceOk;
+}
+
+int32_t AudioInterface::CreateDeviceWrapper(uint32_t) {
+    Stop();
+    return kDeviceOk;
+}
+
+int32_t AudioInterface::Pump() {
+    const tAudioDeviceWrapper::PumpResult result = wrapper_.Pump();
+    if (captureFailures_.Count(result.capture)) Raise(kCaptureFailing);
+    if (renderFailures_.Count(result.render)) Raise(kRenderFailing);
+    const bool isForEngine = result.code == kDeviceOutOfSync || result.code == kDeviceAudioStopped;
+    return isForEngine ? result.code : kDeviceOk;
+}
+
+bool AudioInterface::Failures::Count(tAudioDeviceWrapper::Service service) {
+    constexpr uint32_t kAlarm = 10;
+    if (service == tAudioDeviceWrapper::Service::Done) count = 0;
+    if (service != tAudioDeviceWrapper::Service::Failed) return false;
+    if (++count == 60000) count = kAlarm - 1;
+    return count == kAlarm;
+}
+
+int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
+    constexpr uint32_t kTestRate = 44100;
+    int32_t result = kDeviceOk;
+    flags = 0;
+    if (const uint32_t entries = EnumInputDeviceNames(0, nullptr, 0)) {
+        flags |= kHasInput | kHasInputVolume;
+        if (!IsCaptureOpen()) {
+            DeviceLock test;
+            if (backend_.LocksInputs() &&
+                test.Take(InputLockName(inputs_.GetResolvedName())) != DeviceLock::Result::First) {
+                flags |= kInputUsedByOther;
+            }
+            if (const auto device = inputs_.GetDeviceOrDefault()) {
+                if (!backend_.Open(Dir::Capture, device->id, kTestRate)) flags |= kInputNotUsable;
+                if (entries > 2 && HasOtherUsableInput(device->id)) flags |= kHasOtherInput;
+            } else {
+                LogPrintfSafe(log_, kLogWarnings, "AudioInterface: cannot find input device");
+                result = kDeviceFailed;
+            }
+        }
+    }
+    if (const uint32_t entries = EnumOutputDeviceNames(0, nullptr, 0)) {
+        flags |= kHasOutput | kHasOutputVolume;
+        if (entries > 2) flags |= kHasOtherOutput;
+        if (flags & kHasInput) flags |= kHasBothDirections;
+    }
+    if (inputMixer_.GetLineType() == RecordingLine::LineIn) flags |= kHasLineIn;
+    return result;
+}
+
+bool AudioInterface::HasOtherUsableInput(const std::string& thisId) {
+    return std::ranges::any_of(backend_.Devices(Dir::Capture), [&](const AudioDevice& device) {
+        return device.id != thisId && backend_.Open(Dir::Capture, device.id, 44100);
+    });
+}
+
+uint32_t AudioInterface::GetRecordingLine() {
+    const tLockGuard guard(lockB_);
+    return uint32_t(RefreshRecordingLine());
+}
+
+bool AudioInterface::SetRecordingLine(uint32_t type) {
+    const tLockGuard guard(lockB_);
+    return type != uint32_t(RecordingLine::Other) && RefreshRecordingLine() == RecordingLine(type);
+}
+
+bool AudioInterface::SetStereoMixMode(bool enable) {
+    if (enable) LogPrintfSafe(log_, kLogErrors, "AudioInterface: Stereo mix not availiable");
+    return !enable;
+}
+
+RecordingLine AudioInterface::RefreshRecordingLine() {
+    const RecordingLine line = inputMixer_.GetLineType();
+    if (std::exchange(recordingLine_, line) != line) Raise(kRecordingLineValue, uint32_t(line));
+    return line;
+}
+
+void AudioInterface::Raise(AudioDeviceEventCode code) {
+    if (services_.events) services_.events->PostRecord({sizeof(tNotification), code, 0});
+}
+
+void AudioInterface::Raise(MixerValueKind kind, uint32_t value) {
+    const tAudioDeviceEvent event{{sizeof(tAudioDeviceEvent), kMixerValueChanged, 0}, kind, value};
+    if (services_.events) services_.events->PostRecord(event.head);
+}
+
+void AudioInterface::DeviceListChanged() {
+    services_.hub->Post(kDeviceChange);
+}
+void AudioInterface::DefaultDeviceChanged() {
+    services_.hub->Post(kSoundServerChange);
+}
+
+void AudioInterface::VolumeChanged(const VolumeTarget& target) {
+    const uint32_t token = GetMixerToken(target);
+    services_.hub->Post(kMixerControlChange, token, kVolumeControl);
+    services_.hub->Post(kMixerControlChange, token, kMuteControl);
+}
+
+void AudioInterface::OnMessage(uint32_t message, uintptr_t token, uintptr_t control) {
+    // Changes come in bursts: the lists are read when nothing more has come for a while.
+    if (message != kMixerControlChange) return CheckLater(500);
+
+    const tLockGuard guard(lockB_);
+    if (token == inputMixer_.GetHandle()) {
+        RefreshRecordingLine();
+        uint16_t volume;
+        if (inputMixer_.OnControlChange(uint32_t(control), volume)) Raise(kMicVolumeValue, volume);
+    } else if (token == outputMixer_.GetHandle()) {
+        uint32_t value = 0;
+        const auto change = outputMixer_.OnControlChange(uint32_t(control), value);
+        if (change == tSessionVolumeMixer::Change::Volume) Raise(kSpeakerVolumeValue, value);
+        if (change == tSessionVolumeMixer::Change::Mute) Raise(kSpeakerMuteValue, value);
+    }
+}
+
+// Handler and caller may want each other's locks: an old timer is dropped, never waited for.
+void AudioInterface::CheckLater(uint32_t delayMs) {
+    if (!services_.timers) return;
+    const uint32_t before = checkTimer_.exchange(services_.timers->AddTimer(*this, 0, delayMs));
+    if (before) services_.timers->DropTimer(before);
+}
+
+bool AudioInterface::OnTimer(uint32_t id) {
+    if (checkTimer_.compare_exchange_strong(id, 0)) CheckDeviceLists();
+    return false;
+}
+
+void AudioInterface::CheckDeviceLists() {
+    bool listChanged = false;
+    bool defaultChanged = defaultChangeSeen_.exchange(false);
+    struct Side {
+        tWaveDeviceEnum& devices;
+        const char* list;
+        const char* name;
+    };
+    for (const Side& side : {Side{outputs_, "Output", "output"}, Side{inputs_, "Input", "input"}}) {
+        if (side.devices.Refresh()) {
+            listChanged = true;
+            LogPrintfSafe(log_, kLogFull, "AudioInterface: %s devices list changed", side.list);
+        }
+        bool changed;
+        const std::string name = side.devices.GetDefaultDeviceName(&changed);
+        if (!changed) continue;
+        defaultChanged = true;
+        LogPrintfSafe(log_, kLogFull, "AudioInterface: Default %s device changed: %s", side.name,
+                      name.c_str());
+    }
+    if (listChanged) {
+        sink_.OnDeviceListChange();
+        Raise(kDeviceListChanged);
+    }
+    if (defaultChanged) {
+        sink_.OnDefaultDeviceChange();
+        Raise(kDefaultDeviceChanged);
+    }
+}
+
+std::string AudioInterface::CheckDefaultDevice(tWaveDeviceEnum& devices, const char* direction) {
+    bool changed;
+    const std::string name = devices.GetDefaultDeviceName(&changed);
+    if (!changed) return name;
+    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default %s device changed: %s", direction,
+                  name.c_str());
+    defaultChangeSeen_ = true;
+    CheckLater(100);
+    return name;
+}

@@ -1,0 +1,127 @@
+#include "audiodev/wave_device_enum.h"
+
+#include <algorithm>
+
+#include "audiodev/device_names.h"
+#include "base/text.h"
+
+namespace {
+
+constexpr size_t kNameSize = 256;
+constexpr size_t kShortName = 31;  // stored selections may hold only so much of a name
+
+}  // namespace
+
+tWaveDeviceEnum::tWaveDeviceEnum(AudioBackend& backend, Dir direction)
+    : backend_(backend),
+      direction_(direction),
+      lock_(LockRank::DeviceLists, direction == Dir::Capture ? "input devices" : "output devices"),
+      selected_(kDefaultDeviceName) {}
+
+std::string tWaveDeviceEnum::GetDeviceName() const {
+    const tLockGuard guard(lock_);
+    return selected_;
+}
+
+std::string tWaveDeviceEnum::GetResolvedName() const {
+    const std::string selected = GetDeviceName();
+    return selected == kDefaultDeviceName ? DefaultName() : selected;
+}
+
+bool tWaveDeviceEnum::SetDeviceName(const char* name) {
+    const std::string wanted = IsStrEmpty(name) ? kDefaultDeviceName : name;
+    if (wanted.size() >= kNameSize) return false;
+    const tLockGuard guard(lock_);
+    if (wanted != selected_ || wanted == kDefaultDeviceName) attached_ = Attached::Unknown;
+    selected_ = wanted;
+    return true;
+}
+
+// By its whole name before a part of it: long names often differ only at their ends.
+std::optional<AudioDevice> tWaveDeviceEnum::Find(const std::string& name) const {
+    if (name.empty()) return std::nullopt;
+    const std::vector<AudioDevice> devices = backend_.Devices(direction_);
+    auto found = std::ranges::find(devices, name, &AudioDevice::name);
+    if (found == devices.end()) {
+        found = std::ranges::find_if(devices, [&](const AudioDevice& device) {
+            return device.name.compare(0, kShortName, name, 0, kShortName) == 0;
+        });
+    }
+    return found == devices.end() ? std::nullopt : std::optional(*found);
+}
+
+std::string tWaveDeviceEnum::DefaultName() const {
+    const std::vector<AudioDevice> devices = backend_.Devices(direction_);
+    const auto found = std::ranges::find(devices, backend_.DefaultId(direction_), &AudioDevice::id);
+    if (found != devices.end()) return found->name;
+    return devices.empty() ? "" : devices.front().name;
+}
+
+std::optional<AudioDevice> tWaveDeviceEnum::GetDeviceOrDefault() {
+    if (auto device = Find(GetResolvedName())) return device;
+    {
+        const tLockGuard guard(lock_);
+        if (selected_ == kDefaultDeviceName) return std::nullopt;
+        selected_ = kDefaultDeviceName;
+        attached_ = Attached::Unknown;
+    }
+    return Find(DefaultName());
+}
+
+std::string tWaveDeviceEnum::GetDefaultDeviceName(bool* changed) {
+    const std::string name = DefaultName();
+    if (changed) {
+        const tLockGuard guard(lock_);
+        *changed = lastDefault_ != name;
+        lastDefault_ = name;
+    }
+    return name;
+}
+
+uint32_t tWaveDeviceEnum::EnumNames(uint32_t maxCount, char* const* names, uint32_t start) const {
+    std::vector<AudioDevice> devices = backend_.Devices(direction_);
+    if (devices.empty()) return 0;
+    devices.insert(devices.begin(), AudioDevice{"", kDefaultDeviceName, "", 0, 0});
+    const uint32_t count =
+        uint32_t(devices.size()) - std::min<uint32_t>(start, uint32_t(devices.size()));
+    if (!names) return count;
+    const uint32_t written = std::min(count, maxCount);
+    for (uint32_t i = 0; i < written; ++i) {
+        SafeStrCpy(names[i], devices[start + i].name.c_str(), kNameSize);
+    }
+    return written;
+}
+
+bool tWaveDeviceEnum::Refresh() {
+    std::vector<std::string> names;
+    for (AudioDevice& device : backend_.Devices(direction_))
+        names.push_back(std::move(device.name));
+    const tLockGuard guard(lock_);
+    names_.swap(names);
+    return names_ != names;
+}
+
+bool tWaveDeviceEnum::IsUsbOrBluetooth(bool refresh) {
+    Attached attached = attached_;
+    if (refresh || attached == Attached::Unknown) attached_ = attached = FindAttachment();
+    return attached == Attached::Usb;
+}
+
+tWaveDeviceEnum::Attached tWaveDeviceEnum::FindAttachment() {
+    std::string path;
+    if (!GetDeviceInterfacePath(path)) path.clear();
+    const std::string name = GetResolvedName();
+    const auto contains = [](const std::string& text, const char* word) {
+        return !text.empty() && StrContainsNoCase(text, word);
+    };
+    const bool isUsb = path.empty() ? IsUsbAudioDeviceName(name) || contains(name, "bluetooth")
+                                    : contains(path, "\\USB") || contains(path, "bluetooth");
+    return isUsb ? Attached::Usb : Attached::Otherwise;
+}
+
+bool tWaveDeviceEnum::GetDeviceInterfacePath(std::string& path) {
+    const auto device = GetDeviceOrDefault();
+    if (!device || device->path.empty()) return false;
+    path = device->path;
+    return true;
+}

@@ -1,0 +1,39 @@
+#include "engine/engine_component.h"
+
+uint32_t tEngineComponent::Open() {
+    const std::lock_guard guard(lock_);
+    if (++opened_ > 1) return 0;
+    const uint32_t result = OpenImpl();
+    if (result != 0) Close();
+    return result;
+}
+
+void tEngineComponent::Close() {
+    const std::lock_guard guard(lock_);
+    if (opened_ != 0 && --opened_ == 0) CloseImpl();
+}
+
+void tEngineComponent::CloseAll() {
+    const std::lock_guard guard(lock_);
+    if (opened_ == 0) return;
+    opened_ = 0;
+    CloseImpl();
+}
+
+uint32_t tEngineComponent::Start() {
+    const std::lock_guard guard(lock_);
+    if (++started_ > 1) return 0;
+    const uint32_t result = StartImpl();
+    if (result != 0) Stop();
+    return result;
+}
+
+void tEngineComponent::Stop() {
+    const std::lock_guard guard(lock_);
+    if (started_ != 0 && --started_ == 0) StopImpl();
+}
+
+bool tEngineComponent::IsStarted() const {
+    const std::lock_guard guard(lock_);
+    return started_ != 0;
+}

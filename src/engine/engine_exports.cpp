@@ -1,0 +1,94 @@
+// The engine as a whole: life, logs, notifications, processor load.
+#include "engine/export_frame.h"
+
+uint32_t ZelInit() {
+    return Guarded([] { return tMediaEngine::Init(); });
+}
+
+uint32_t ZelExit() {
+    return Guarded([] { return tMediaEngine::Exit(); });
+}
+
+uint32_t zelGetVersion(char* buffer, uint32_t size) {
+    if (!buffer) return ZEL_INVALID;
+    return WithEngine([&](tMediaEngine&) { return tMediaEngine::GetVersionText({buffer, size}); });
+}
+
+uint32_t ZelaudioGetLvl(uint32_t* level) {
+    if (!level) return ZEL_INVALID;
+    *level = GlobalLogLevel();
+    return ZEL_OK;
+}
+
+uint32_t ZelaudioSetLvl(uint32_t level) {
+    if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
+    GlobalLogLevel() = level;
+    WithEngine([&](tMediaEngine& engine) { return engine.SetLogLevel(level); });
+    return ZEL_OK;
+}
+
+uint32_t zelGetLogPath(char* buffer, uint32_t size) {
+    if (!buffer) return ZEL_INVALID;
+    GetLogFolder(buffer, size);
+    return ZEL_OK;
+}
+
+uint32_t zelSetLogPath(const char* path) {
+    return Guarded([&] { return SetLogFolder(path) ? ZEL_OK : ZEL_FAILED; });
+}
+
+uint32_t zelGetSampleTrace(uint8_t* on) {
+    if (!on) return ZEL_INVALID;
+    return WithEngine([&](tMediaEngine& engine) {
+        *on = engine.GetSampleTrace();
+        return ZEL_OK;
+    });
+}
+
+uint32_t zelSetSampleTrace(uint32_t on) {
+    return WithEngine([&](tMediaEngine& engine) { return engine.SetSampleTrace(on != 0); });
+}
+
+uint32_t zelSetNotificationHandler(tZelNotificationHandler handler, void* context) {
+    const uint32_t result = WithEngine([&](tMediaEngine& engine) {
+        // The same function: only its record is known by name there.
+        engine.GetNotifications().SetHandler(
+            reinterpret_cast<tNotificationControl::GeneralHandler>(handler), context);
+        return ZEL_OK;
+    });
+    if (result == ZEL_OK) EngineEvents().FenceHandlers();
+    return result;
+}
+
+// There is no monitor yet.
+uint32_t zelCPUMonGetParams(tCPUMonParams* params) {
+    return params ? ZEL_NO_ENGINE : ZEL_INVALID;
+}
+
+uint32_t zelCPUMonGetState(tCPUMonParams* state) {
+    return state ? ZEL_NO_ENGINE : ZEL_INVALID;
+}
+
+uint32_t zelCPUMonSetParams(const tCPUMonParams* params) {
+    return params ? ZEL_NO_ENGINE : ZEL_INVALID;
+}
+
+namespace {
+
+uint32_t EnumOneMode(uint32_t mode, uint32_t* count, uint32_t* list, uint32_t start) {
+    if (!count || !list) return ZEL_INVALID;
+    if (*count == 0 || start != 0) return ZEL_BAD_VALUE;
+    list[0] = mode;
+    *count = 1;
+    return ZEL_OK;
+}
+
+}  // namespace
+
+uint32_t ZelaudioEnumModes(uint32_t* count, uint32_t* list, uint32_t start) {
+    return EnumOneMode(0, count, list, start);
+}
+
+uint32_t ZelVideoEnumModes(uint32_t* count, uint32_t* list, uint32_t start) {
+    return EnumOneMode(3, count, list, start);
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <new>
+
+#include "base/owed_calls.h"
+#include "engine/media_engine.h"
+#include "engine/process_state.h"
+#include "zelaudiolib.h"
+
+// What all exports have in common. An export first tests its pointers (ZEL_INVALID) and then runs
+// its work through one of these, which add the checks that follow: the calling thread, the engine,
+// the channel.
+
+// Nothing is thrown into client code.
+template <typename Call>
+uint32_t Guarded(Call&& call) noexcept {
+    try {
+        return call();
+    } catch (const std::bad_alloc&) {
+        return ZEL_NO_MEMORY;
+    } catch (...) {
+        return ZEL_FAILED;
+    }
+}
+
+// An engine's locks may be held below a data or send callback, so the API lock can't be awaited
+// there.
+inline bool MayTakeApiLock() {
+    return tClientCallScope::Current() <= ClientCall::Event;
+}
+
+template <typename Call>
+uint32_t WithEngine(Call&& call) {
+    if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
+    return Guarded([&]() -> uint32_t {
+        const tLockGuard api(ApiLock());
+        tMediaEngine* const engine = tMediaEngine::Instance();
+        if (!engine) return ZEL_NO_ENGINE;
+        return call(*engine);
+    });
+}
+
+template <typename Call>
+uint32_t WithAudio(Call&& call) {
+    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+        tEngineAudio* const audio = engine.GetAudio();
+        if (!audio) return ZEL_NO_ENGINE;
+        return call(*audio);
+    });
+}
+
+template <typename Call>
+uint32_t WithChannel(uint32_t handle, Call&& call) {
+    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+        const auto channel = engine.FindChannel(handle);
+        if (!channel) return ZEL_NO_CHANNEL;
+        return call(*channel);
+    });
+}
+
+template <typename Object, typename Call>
+uint32_t WithObject(uint32_t id, Call&& call) {
+    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+        const auto object = engine.GetObjects().Lookup<Object>(id);
+        if (!object) return ZEL_INVALID;
+        return call(*object);
+    });
+}

@@ -1,0 +1,389 @@
+// Life of a channel: open, start, stop, mute, hold, close.
+#include "engine/media_channel.h"
+
+#include "base/text.h"
+#include "engine/media_engine.h"
+#include "engine/process_state.h"
+
+tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle)
+    : engine_(engine),
+      log_(engine.GetLog()),
+      handle_(handle),
+      session_(handle, engine.GetRawPool(), *this, this, &engine.GetNotifications()),
+      audio_(engine, handle, session_),
+      cipher_(handle),
+      encodeThread_("encode", LockRank::Channel, [this](Event& stop) { EncodeThreadProc(stop); }),
+      sendThread_("send", LockRank::Packets, [this](Event& stop) { SendThreadProc(stop); }) {}
+
+tMediaChannel::~tMediaChannel() = default;
+
+uint32_t tMediaChannel::Open(uint32_t kind) {
+    char name[32];
+    SafeSprintf(name, sizeof name, "%s%s:%04X", kind & kAudioKind ? "A" : "",
+                kind & kVideoKind ? "V" : "", handle_);
+    name_ = name;
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Open(type=%X)", GetName(), kind);
+    const tLockGuard guard(lock_);
+    kinds_ = kind;
+    if (IsAudio()) {
+        tEngineAudio* const part = engine_.GetAudio();
+        tiExtendedIO* const io = part ? part->GetExtendedIO() : nullptr;
+        if (!io) {
+            log_.Print(kLogErrors, "Can't get Solvane control, err = %X", ZEL_NO_ENGINE);
+            return ZEL_NO_ENGINE;
+        }
+        if (!audio_.Open(*io)) {
+            log_.Print(kLogErrors, "Can't open AudioEngine");
+            return ZEL_FAILED;
+        }
+        audio_.Decoder().SetDTMFListener(this);
+        log_.Print(kLogFull, "AudioEngine successfully opened");
+    }
+    {
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().SetActive(handle_, reportsRates_);
+    }
+    if (!session_.Open(IsAudio(), IsVideo())) {
+        log_.Print(kLogErrors, "Can't open session");
+        return ZEL_FAILED;
+    }
+    log_.Print(kLogFull, "Session successfully opened");
+    session_.SetListener(this);
+    session_.EnableDump(engine_.GetSampleTrace());
+    log_.Print(kLogFull, "Channel successfully opened");
+    return ZEL_OK;
+}
+
+void tMediaChannel::Close() {
+    {
+        // Packets that the client pushes from now on find no channel.
+        const tLockGuard guard(lock_);
+        if (kinds_ == 0) return;
+        kinds_ = 0;
+    }
+    Stop();
+    engine_.StopStreamsOf(handle_);
+    session_.Close();
+
+    const tLockGuard guard(lock_);
+    receiver_.reset();
+    // Encoder and decoder may still hold instances of the client's codecs.
+    audio_.Close();
+    for (auto& codec : clientCodecs_) tExtAudioCodec::Delete(std::move(codec), true);
+    clientCodecs_.clear();
+    log_.Print(kLogWarnings, "Channel has been closed");
+}
+
+uint32_t tMediaChannel::SetLogLevel(uint32_t level) {
+    const tLockGuard guard(lock_);
+    audio_.SetLogLevel(level);
+    session_.SetLogLevel(level);
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::SetSampleTrace(bool on) {
+    const tLockGuard guard(lock_);
+    session_.EnableDump(on);
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::SetDumpFile(const char* fileName) {
+    return session_.SetDumpFile(fileName) ? ZEL_OK : ZEL_FAILED;
+}
+
+uint32_t tMediaChannel::Start(const tZelAudioStart& start) {
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Start[audio]", GetName());
+    if (IsStarted()) return ZEL_RUNNING;
+    uint32_t result;
+    {
+        const tLockGuard guard(lock_);
+        result = StartCommon(start);
+    }
+    if (result == ZEL_OK) {
+        log_.Print(kLogWarnings, "%s: tMediaChannel::Start[audio]: channel is started", GetName());
+        return ZEL_OK;
+    }
+    log_.Print(kLogErrors, "%s: tMediaChannel::Start[audio]: can't start channel", GetName());
+    Stop();
+    return result;
+}
+
+uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start) {
+    const tZelTransport& transport = start.transport;
+    const bool application = transport.kind == ZEL_TRANSPORT_APPLICATION;
+    const auto& udp = transport.to.udp;
+    const auto text = [&](const char* host) { return application || !host ? "" : host; };
+    const bool reportsRates = start.no_rate_feedback == 0;
+    log_.Print(kLogFull,
+               "%s: tMediaChannel::Start[common](from {%s %d} to {%s %d}; Transport=%X RTCP=%d "
+               "ARSFB=%d alive=%u secure=%u)",
+               GetName(), text(udp.local_host), application ? 0 : udp.local_port,
+               text(udp.remote_host), application ? 0 : udp.remote_port, transport.kind,
+               start.no_rtcp == 0, reportsRates, start.keep_alive, start.secure_mode);
+
+    if (reportsRates != reportsRates_) {
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().SetActive(handle_, reportsRates);
+    }
+    reportsRates_ = reportsRates;
+    reportsInRtcp_ = start.rate_feedback_in_rtcp != 0;
+    noRtcp_ = start.no_rtcp != 0;
+    keepAliveMs_ = start.keep_alive * 1000;
+
+    if (start.secure_mode > ZEL_SECURE_CALLBACKS) return ZEL_INVALID;
+    if (start.secure_mode == ZEL_SECURE_CALLBACKS) {
+        if (!start.encrypt || !start.decrypt) return ZEL_NO_CIPHER;
+        cipher_.Set(start.encrypt, start.decrypt, start.cipher_context);
+        session_.SetEncryption(&cipher_);
+    }
+    secureMode_ = start.secure_mode;
+    firstParticipantSeen_ = false;
+    hasDestination_ = application ? transport.to.application.send != nullptr : udp.remote_port != 0;
+
+    if (const uint32_t result = OpenTransport(transport)) return result;
+    if (const uint32_t result = StartAudio()) return result;
+    engine_.GetNotifications().PostChannelEvent(kChannelStarted, handle_, 0);
+    log_.Print(kLogFull, "Common part is started (state=%X)", state_.load());
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::OpenTransport(const tZelTransport& record) {
+    if (record.kind == kTransportReservedUdp) {
+        if (!receiver_) {
+            log_.Print(kLogErrors, "Local RTP/RTCP ports are not allocated");
+            return ZEL_NO_PORTS;
+        }
+        uint16_t rtcpPort = 0;
+        if (!receiver_->GetPorts(nullptr, &rtcpPort) || (rtcpPort == 0) != noRtcp_) {
+            log_.Print(kLogErrors, "Mismatch RTCP modes in ts_trans_pre_alloc_udp mode");
+            return ZEL_INVALID;
+        }
+    }
+    transport_ = CreateTransport(record.kind, *this, *this);
+    if (!transport_) {
+        log_.Print(kLogErrors, "Can't create transport, type=%X", record.kind);
+        return ZEL_NO_MEMORY;
+    }
+    session_.SetTransport(transport_.get(), !noRtcp_);
+
+    tTransportParams params;
+    params.kind = record.kind;
+    if (record.kind == kTransportApplication) {
+        const auto client = record.to.application;
+        const uint32_t handle = handle_;
+        if (client.send) {
+            params.send = [client, handle](uint32_t kind, std::span<const uint8_t> data) {
+                client.send(client.context, kind, data.data(), static_cast<uint32_t>(data.size()),
+                            handle);
+            };
+        }
+        if (client.release) {
+            params.release = [client, handle] { client.release(client.context, handle); };
+        }
+    } else {
+        const auto& udp = record.to.udp;
+        params.remoteHost = udp.remote_host;
+        params.remotePort = udp.remote_port;
+        params.localHost = udp.local_host;
+        params.localPort = udp.local_port;
+        params.ipv6 = udp.ipv6 != 0;
+    }
+    const uint32_t result = transport_->Open(
+        params, record.kind == kTransportReservedUdp ? receiver_.get() : nullptr);
+    if (result != ZEL_OK) {
+        log_.Print(kLogErrors, "can't open transport, err = %X", result);
+        return result;
+    }
+    if (tos_ != 0 && transport_->SetTOS(tos_) != 0) {
+        log_.Print(kLogWarnings, "fail to set TOS value=%u", tos_);
+        tos_ = 0;
+    }
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::StartAudio() {
+    if (const uint32_t result = engine_.GetAudio()->Start()) {
+        log_.Print(kLogErrors, "Can't start AudioEngine, err = %X", result);
+        return result;
+    }
+    state_ |= kAudioStarted;
+    log_.Print(kLogFull, "AudioEngine successfully started");
+    if (!sendThread_.Start()) {
+        log_.Print(kLogErrors, "Can't start sending thread");
+        return ZEL_FAILED;
+    }
+    log_.Print(kLogFull, "Sending thread successfully started");
+    if (IsLive()) engine_.GetAudio()->CountLiveChannel(true);
+    if (!encodeThread_.Start()) {
+        log_.Print(kLogErrors, "Can't start audio encode thread");
+        return ZEL_FAILED;
+    }
+    log_.Print(kLogFull, "Audio encode thread successfully started");
+    return ZEL_OK;
+}
+
+void tMediaChannel::Stop() {
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Stop", GetName());
+    encodeThread_.Stop();
+    if (hasDestination_ && IsStarted()) session_.SendBye();
+    sendThread_.Stop();
+    CloseTransport();
+
+    const bool wasStarted = IsStarted();
+    if (state_ & kAudioStarted) {
+        engine_.GetAudio()->Stop();
+        if (IsLive()) engine_.GetAudio()->CountLiveChannel(false);
+    }
+    state_ = 0;
+
+    const tLockGuard guard(lock_);
+    hasDestination_ = false;
+    session_.SetEncryption(nullptr);
+    session_.Reset();
+    audio_.Reset();
+    if (receiverOwned_) receiver_.reset();
+    if (wasStarted) engine_.GetNotifications().PostChannelEvent(kChannelStopped, handle_, 0);
+}
+
+// Its thread takes the channel lock, so nobody may hold it here.
+void tMediaChannel::CloseTransport() {
+    session_.SetTransport(nullptr, !noRtcp_);
+    std::shared_ptr<tTransport> transport;
+    {
+        const tLockGuard guard(lock_);
+        transport.swap(transport_);
+    }
+    if (transport) transport->Close();
+}
+
+uint32_t tMediaChannel::SetMute(bool mute) {
+    log_.Print(kLogFull, "%s: tMediaChannel::SetMute(mute=%d)", GetName(), mute);
+    log_.Print(kLogFull, "state=%X", state_.load());
+    const tLockGuard guard(lock_);
+    if (((state_ & kMuted) != 0) == mute) {
+        log_.Print(kLogFull, mute ? "Already muted" : "Already unmuted");
+        return ZEL_OK;
+    }
+    state_ ^= kMuted;
+    if ((state_ & kAudioStarted) == 0) return ZEL_OK;
+    if ((state_ & kHeld) == 0) engine_.GetAudio()->CountLiveChannel(!mute);
+    if (!mute && audio_.IsArsEnabled()) {
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().ResetLossStats(handle_);
+        engine_.GetArs().SetReportInterval(handle_);
+    }
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::GetMute(uint8_t* mute) {
+    if (mute) *mute = (state_ & kMuted) != 0;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::SetHold(bool hold) {
+    log_.Print(kLogFull, "%s: tMediaChannel::SetHold(hold=%d)", GetName(), hold);
+    log_.Print(kLogFull, "state=%X", state_.load());
+    const tLockGuard guard(lock_);
+    if (((state_ & kHeld) != 0) == hold) return ZEL_OK;
+    if (state_ & kAudioStarted) {
+        if ((state_ & kMuted) == 0) engine_.GetAudio()->CountLiveChannel(!hold);
+        if (hold) {
+            tClockInfo clock;
+            const bool known = audio_.Encoder().GetClockInfo(clock);
+            heldTimestamp_ = known ? clock.timestamp : 0;
+            heldSince_ = known ? Clock::System().TickMs() : 0;
+            audio_.Encoder().Reset(true, 0, 0, true);
+        } else {
+            ResumeTimestamp();
+            audio_.Decoder().ResetAllJitterBuffers();
+            if (audio_.IsArsEnabled()) {
+                const tLockGuard session(session_.GetLock());
+                engine_.GetArs().ResetLossStats(handle_);
+                engine_.GetArs().SetReportInterval(handle_);
+            }
+        }
+    }
+    state_ ^= kHeld;
+    return ZEL_OK;
+}
+
+void tMediaChannel::ResumeTimestamp() {
+    if (encoderChanged_) {
+        audio_.Encoder().Reset(true, 0, 0, true);
+        encoderChanged_ = false;
+        return;
+    }
+    if (heldSince_ == 0) return;
+    const uint32_t elapsed = Clock::System().TickMs() - heldSince_;
+    // In the payload's clock, not in the encoder's: peers are used to it.
+    if (const uint32_t rate = GetEncoderClockRate()) {
+        audio_.Encoder().SetTimestamp(heldTimestamp_ + rate / 1000 * elapsed);
+    }
+}
+
+uint32_t tMediaChannel::GetHold(uint8_t* hold) {
+    if (hold) *hold = (state_ & kHeld) != 0;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp,
+                                         bool owned, bool ipv6) {
+    const tLogScope scope(&log_, kLogFull,
+                          "%s: tMediaChannel::AllocUDPReceiver(ip=%s,port=%u,rtcp=%d,ipv6=%d)",
+                          GetName(), localAddress ? localAddress : "none", port, !noRtcp, ipv6);
+    if (IsStarted()) {
+        log_.Print(kLogErrors, "%s: tMediaChannel::AllocUDPReceiver: Channel is running", GetName());
+        return ZEL_NOT_ALLOWED;
+    }
+    const tLockGuard guard(lock_);
+    receiverOwned_ = false;
+    receiver_.reset();
+    const uint32_t result =
+        CreatePreUdpTransport(receiver_, *this, localAddress, port, !noRtcp, ipv6);
+    if (!receiver_) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::AllocUDPReceiver: Failed to allocated port(s) %u at %s",
+                   GetName(), port, localAddress ? localAddress : "none");
+        return result ? result : uint32_t{ZEL_NOT_ALLOWED};
+    }
+    uint16_t rtp = 0, rtcp = 0;
+    if (port == 0 && receiver_->GetPorts(&rtp, &rtcp)) {
+        log_.Print(kLogFull, "Port %u is allocated for RTP", rtp);
+        if (!noRtcp) log_.Print(kLogFull, "Port %u is allocated for RTCP", rtcp);
+    }
+    receiverOwned_ = owned;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::ReleaseUDPReceiver() {
+    log_.Print(kLogFull, "%s: tMediaChannel::ReleaseUDPReceiver()", GetName());
+    if (IsStarted()) {
+        log_.Print(kLogErrors, "%s: tMediaChannel::ReleaseUDPReceiver: Channel is running", GetName());
+        return ZEL_NOT_ALLOWED;
+    }
+    const tLockGuard guard(lock_);
+    if (!receiver_) return ZEL_INCOMPLETE;
+    receiver_.reset();
+    receiverOwned_ = false;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::GetUDPReceiver(uint16_t* rtpPort, uint16_t* rtcpPort) {
+    const tLockGuard guard(lock_);
+    return receiver_ && receiver_->GetPorts(rtpPort, rtcpPort) ? ZEL_OK : ZEL_INCOMPLETE;
+}
+
+uint32_t tMediaChannel::SetTOS(uint32_t tos) {
+    log_.Print(kLogFull, "%s: tMediaChannel::SetTOS(TOS=%u)", GetName(), tos);
+    const tLockGuard guard(lock_);
+    if (transport_) {
+        if (const uint32_t result = transport_->SetTOS(tos)) return result;
+    }
+    tos_ = tos;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::GetTOS(uint32_t& tos) {
+    tos = tos_;
+    return ZEL_OK;
+}

@@ -1,0 +1,133 @@
+// The ways of packets through a channel, and the threads that move them.
+#include "engine/media_channel.h"
+#include "engine/media_engine.h"
+#include "engine/process_state.h"
+
+namespace {
+
+constexpr uint32_t kEncodeWaitMs = 20;
+constexpr uint32_t kSendWaitMs = 10;
+constexpr uint32_t kPeriodicMs = 100;
+constexpr uint32_t kAlarmPauseMs = 2000;
+
+}  // namespace
+
+void tMediaChannel::EncodeThreadProc(Event& stop) {
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::EncodeThreadProc()", GetName());
+    SetThreadPriority(ThreadPriority::Highest);
+    uint32_t lastPeriodic = Clock::System().TickMs();
+    for (;;) {
+        const int signalled = WaitAny({&stop, &audio_.Input().GetReadEvent()}, kEncodeWaitMs);
+        if (signalled == 1) return;
+        if (signalled == 2) audio_.PushInput(!IsLive());
+
+        const uint32_t now = Clock::System().TickMs();
+        if (now - lastPeriodic > kPeriodicMs) {
+            lastPeriodic = now;
+            audio_.Decoder().CheckDTMFTimeouts();
+        }
+        const tLockGuard guard(lock_);
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().Process(now, handle_);
+    }
+}
+
+void tMediaChannel::SendThreadProc(Event& stop) {
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::SendThreadProc()", GetName());
+    SetThreadPriority(ThreadPriority::Highest);
+    uint32_t lastSend = Clock::System().TickMs();
+    uint32_t lastTick = lastSend;
+    bool heldBack = false;  // the queue's event stays set while its pacer lets nothing out
+    for (bool running = true; running;) {
+        const int signalled = heldBack ? WaitAny({&stop}, 1)
+                                       : WaitAny({&stop, &audio_.Queue().GetEvent()}, kSendWaitMs);
+        const uint32_t now = Clock::System().TickMs();
+        if (signalled == 1) running = false;
+        if (signalled == 2 || heldBack) {
+            const int32_t result = SendQueuedPacket();
+            heldBack = result == tOutgoingQueue::kHeldBack;
+            if (result == tOutgoingQueue::kSent) lastSend = now;
+        }
+        if (now != lastTick) {
+            lastTick = now;
+            const tLockGuard guard(lock_);
+            session_.Process();
+        }
+        if (keepAliveMs_ == 0) {
+            lastSend = now;
+        } else if (now - lastSend > keepAliveMs_) {
+            session_.SendKeepAlive();
+            lastSend = now;
+        }
+        // Only this thread's owner ends the transport, after this thread.
+        transport_->FinishSends();
+    }
+}
+
+int32_t tMediaChannel::SendQueuedPacket() {
+    tPacketSinkFor sink([this](RTP_Packet& packet) {
+        packet.streamKey = handle_;
+        session_.PrepareBeforeFEC(packet);
+        {
+            const tLockGuard session(session_.GetLock());
+            engine_.GetArs().OnPacketSent(Clock::System().TickMs(), packet);
+        }
+        return session_.SendPacket(packet, true);
+    });
+    return audio_.Queue().PopMediaPacket(sink);
+}
+
+void tMediaChannel::FinishPackets() {
+    std::shared_ptr<tTransport> transport;
+    {
+        const tLockGuard guard(lock_);
+        transport = transport_;
+    }
+    if (transport) transport->FinishSends();
+}
+
+bool tMediaChannel::OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data) {
+    const tLockGuard guard(lock_);
+    return session_.ReceiveRtp(sender, data);
+}
+
+bool tMediaChannel::OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) {
+    const tLockGuard guard(lock_);
+    return session_.ReceiveRtcp(sender, data);
+}
+
+uint32_t tMediaChannel::PushMediaPacket(uint32_t kind, std::span<const uint8_t> packet) {
+    if (kind > ZEL_PACKET_RTCP) return ZEL_INVALID;
+    const tLockGuard guard(lock_);
+    if (kinds_ == 0) return ZEL_NO_CHANNEL;
+    // The session works in place, and the client's bytes are not ours to change.
+    pushed_.assign(packet.begin(), packet.end());
+    const bool taken = kind == ZEL_PACKET_RTP ? session_.ReceiveRtp({}, pushed_)
+                                              : session_.ReceiveRtcp({}, pushed_);
+    return taken ? ZEL_OK : ZEL_FAILED;
+}
+
+void tMediaChannel::OnMediaPacket(RTP_Packet& packet) {
+    if (state_ & kHeld) return;
+    packet.streamKey = handle_;
+    engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
+    if (audio_.IsOpen()) audio_.PushReceivedPacket(packet);
+}
+
+void tMediaChannel::OnRetransmit(uint32_t, uint32_t length, uint16_t) {
+    if (audio_.IsOpen()) audio_.Queue().AddSentBytes(length);
+}
+
+void tMediaChannel::OweEvent(std::function<void()> call) {
+    EngineEvents().Post(handle_, std::move(call));
+}
+
+void tMediaChannel::OnSendError(uint32_t) { PostAlarm(kSendFailed, lastSendAlarm_); }
+void tMediaChannel::OnReceiveError(uint32_t) { PostAlarm(kReceiveFailed, lastReceiveAlarm_); }
+
+void tMediaChannel::PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost) {
+    const uint32_t now = Clock::System().TickMs();
+    if (now - lastPost < kAlarmPauseMs) return;
+    lastPost = now;
+    engine_.GetNotifications().PostChannelEvent(code, handle_, 0);
+}

@@ -1,0 +1,73 @@
+#include "media/codec_instance.h"
+
+#include <algorithm>
+
+#include "base/rate_codes.h"
+
+namespace {
+
+constexpr uint32_t kMaxPacketTicks = 1920;  // 240 ms
+constexpr uint32_t kMaxPayload = 1400;
+
+}  // namespace
+
+std::unique_ptr<tCodecInstance> tCodecInstance::Create(const tEncoderCodecList& list,
+                                                       uint32_t codecType) {
+    auto encoder = list.CreateInstance(codecType);
+    return encoder ? std::make_unique<tCodecInstance>(std::move(encoder)) : nullptr;
+}
+
+tCodecInstance::tCodecInstance(std::unique_ptr<tiSoundEncoder> encoder)
+    : encoder_(std::move(encoder)), maxFrames_(FindMaxFramesPerPacket()) {
+    SetInputRate(kRate16000);
+}
+
+uint32_t tCodecInstance::FindMaxFramesPerPacket() const {
+    const uint32_t ticks = TimestampIncrement(1);
+    const uint32_t bytes = encoder_->GetMaxCodedSize(1);
+    if (ticks == 0 || bytes == 0) return 0;
+    return std::min({encoder_->GetClass()->GetMaxFramesPerPacket(), kMaxPacketTicks / ticks,
+                     kMaxPayload / bytes});
+}
+
+uint32_t tCodecInstance::InputSamples(uint32_t frames) const {
+    const float bytes = static_cast<float>(encoder_->GetPcmSize(frames)) * converter_.Ratio();
+    return static_cast<uint32_t>(bytes) / 2;
+}
+
+uint32_t tCodecInstance::TimestampIncrement(uint32_t frames) const {
+    return PcmBytesToTicks8k(encoder_->GetPcmSize(frames),
+                             GetSampleRateX10(encoder_->GetRateCode()));
+}
+
+uint32_t tCodecInstance::Encode(std::span<uint8_t> out, std::span<const int16_t> in,
+                                uint32_t frames, uint16_t speech) {
+    if (converter_.InputRate() == converter_.OutputRate())
+        return encoder_->Encode(out, in, frames, speech);
+
+    const size_t wanted = encoder_->GetPcmSize(frames) / 2;
+    const size_t room = std::max(wanted, converter_.MaxOutput(in.size()));
+    if (converted_.size() < room) converted_.resize(room);
+    size_t count = converter_.Process(in, converted_);
+    // Where a frame isn't a whole number of input samples, one may be missing.
+    for (; count > 0 && count < wanted; ++count) converted_[count] = converted_[count - 1];
+    return encoder_->Encode(out, std::span(converted_).first(count), frames, speech);
+}
+
+bool tCodecInstance::SetFormat(const tSoundFormat& format) {
+    if (!encoder_->SetFormat(&format)) return false;
+    maxFrames_ = FindMaxFramesPerPacket();
+    return true;
+}
+
+bool tCodecInstance::GetControls(tZantRateParams& controls) const {
+    const tiZantRateControl* const control = encoder_->GetExtension();
+    if (control && control->GetRateParams(&controls)) return true;
+    controls.mask = 0;
+    return false;
+}
+
+bool tCodecInstance::SetControls(const tZantRateParams& controls) {
+    tiZantRateControl* const control = encoder_->GetExtension();
+    return control && control->SetRateParams(&controls);
+}

@@ -1,0 +1,236 @@
+#include "media/decoder_participant.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/codec_types.h"
+#include "base/rate_codes.h"
+#include "media/dtmf_events.h"
+#include "media/redundant_audio.h"
+
+namespace {
+
+using P = tParticipantParams;
+using IO = tExtendedIOChannelParams;
+
+IO MixerParams(const tParticipantParams& params) {
+    IO io;
+    io.channelId = params.channelId;
+    io.mixGroup = params.mixGroup;
+    io.mixTag = params.mixTag;
+    io.muteSpk = params.mute;
+    io.gain = params.gain;
+    io.mixGain = params.mixGain;
+    return io;
+}
+
+uint32_t ChangedForMixer(const tParticipantParams& old, const tParticipantParams& now) {
+    uint32_t mask = 0;
+    if (old.channelId != now.channelId) mask |= IO::kChannelId;
+    if (old.mixGroup != now.mixGroup) mask |= IO::kMixGroup;
+    if (old.mixTag != now.mixTag) mask |= IO::kMixTag;
+    if (old.mute != now.mute) mask |= IO::kMuteSpk;
+    if (old.gain != now.gain) mask |= IO::kGain;
+    if (old.mixGain != now.mixGain) mask |= IO::kMixGain;
+    return mask;
+}
+
+// Redundant audio is understood, but its blocks aren't played.
+class tNoRedundancy final : public tiRedSink {
+    void OnRedBlock(uint8_t, std::span<const uint8_t>, uint32_t, uint32_t) override {}
+};
+
+bool IsVoice(uint32_t codecType) {
+    return GetCodecKind(codecType) == CodecKind::Audio && codecType != CT_DTMF && codecType != CT_REDUNDANT;
+}
+
+}  // namespace
+
+tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
+                                         const tParticipantParams& defaults,
+                                         std::shared_ptr<const tRxStat> statistics)
+    : context_(context),
+      id_(id),
+      statistics_(std::move(statistics)),
+      playout_(id, &context.log, context.clock, context.codecs, statistics_,
+               [this](const RTP_Packet& packet) { return CompleteRebuilt(packet); }),
+      keys_([this](uint32_t event, uint32_t duration, uint32_t state) {
+          LogPrintfSafe(&context_.log, kLogFull, "DTMF: Part %u; Event=%u; Duration=%u; State=%u.", id_,
+                        event, duration, state);
+          Report(event, state);
+      }),
+      tones_(
+          [this](uint32_t event, uint32_t duration) {
+              LogPrintfSafe(&context_.log, kLogFull, "In-Band DTMF: Part %u; Event=%u; Duration=%u", id_,
+                            event, duration);
+              Report(event, kDtmfInBand | (duration ? kDtmfEnded : kDtmfBegan));
+          },
+          context.suppressInBand),
+      params_(defaults),
+      clockRef_(std::make_shared<tCallbackRef>([this](tClockInfo& info) {
+          info = {decodedTimestamp_, 8000, false, 0};
+          return true;
+      })) {
+    params_.participantId = id;
+    params_.mask |= P::kParticipantId;
+    playout_.SetMinimumDelay(params_.minimumDelay);
+    playout_.SetPlayoutMode(params_.playoutMode);
+    playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
+    playout_.SetLossConcealment(params_.lossConcealment != 0);
+
+    // Last: from here on the audio thread calls.
+    if (!context.io) return;
+    IO io = MixerParams(params_);
+    io.mask = IO::kRate | IO::kChannelId | IO::kMixGroup | IO::kMixTag | IO::kMuteSpk | IO::kGain |
+              IO::kMixGain;
+    io.rateCode = kRate16000;
+    output_ = context.io->RegisterOutputChannel(kParticipantOutput, io, *this);
+}
+
+tDecoderParticipant::~tDecoderParticipant() {
+    if (tiExtendedOutput* const output = output_.exchange(nullptr)) output->DeleteOutput();
+    clockRef_->Detach();
+}
+
+bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
+    LogPrintfSafe(&context_.log, kLogFull,
+                  "push to dec packet -> SeqN: %u   ts: %u   ct: %u   se: %u   mb: %d", packet.sequence,
+                  uint32_t(packet.mediaTimestamp), packet.codecType, packet.payloadSize, packet.marker);
+    const std::span<const uint8_t> payload(packet.payload, packet.payloadSize);
+    const uint32_t timestamp = uint32_t(packet.mediaTimestamp);
+    const uint32_t nowMs = context_.clock.TickMs();
+
+    if (packet.codecType == CT_REDUNDANT) {
+        tNoRedundancy sink;
+        return UnpackRed(sink, payload, timestamp, nowMs);
+    }
+    if (packet.codecType == CT_DTMF) {
+        tLockGuard guard(lock_);
+        return keys_.Parse(payload, timestamp, nowMs);
+    }
+    tPooledPacket copy = CopyToPool(context_.packets, packet);
+    if (!copy) return false;
+    tLockGuard guard(lock_);
+    const bool taken = playout_.PushPacket(std::move(copy));
+    if (!playout_.HasRoom()) room_.Clear();
+    return taken;
+}
+
+// Called by the playout, on the audio thread.
+tPooledPacket tDecoderParticipant::CompleteRebuilt(const RTP_Packet& packet) {
+    tPooledPacket copy = CopyToPool(context_.packets, packet);
+    if (!copy || !context_.afterFec || !context_.afterFec->ProcessAfterFEC(*copy)) return nullptr;
+    // Keys are protected like voice, but have no place in the sound.
+    return IsVoice(copy->codecType) ? std::move(copy) : nullptr;
+}
+
+uint32_t tDecoderParticipant::GetAudio(std::span<int16_t> out, uint32_t& rateCode) {
+    {
+        tLockGuard guard(lock_);
+        const uint32_t oldRateCode = playout_.RateCode();
+        const size_t samples = playout_.Playout(out);
+        rateCode = playout_.RateCode();
+        if (samples > 0) {
+            out = out.first(samples);
+            if (context_.detectInBand) tones_.Process(rateCode, out);
+        } else {
+            std::ranges::fill(out, int16_t{0});
+        }
+        // The first packet's sound is still to come when it brings another rate.
+        if (rateCode == oldRateCode) playout_.CountPlayed(out.size());
+        decodedTimestamp_ = playout_.DecodedTimestamp();
+        if (!room_.IsSet() && playout_.HasRoom()) room_.Set();
+    }
+    if (context_.hook.HasSinks()) context_.hook.Dispatch(out, rateCode, id_);
+    return uint32_t(out.size());
+}
+
+void tDecoderParticipant::Report(uint32_t event, uint32_t state) {
+    if (tiDTMFListener* const listener = context_.dtmfListener) listener->OnDTMF(id_, event, state);
+}
+
+void tDecoderParticipant::GetParams(tParticipantParams& params) const {
+    tLockGuard guard(lock_);
+    params.mask &= params_.mask;
+    params.CopyFields(params_, params.mask);
+}
+
+void tDecoderParticipant::SetParams(const tParticipantParams& params) {
+    IO io;
+    {
+        tLockGuard guard(lock_);
+        const tParticipantParams old = params_;
+        params_.CopyFields(params, params.mask & ~P::kParticipantId);
+        if (params.mask & P::kMinimumDelay) playout_.SetMinimumDelay(params_.minimumDelay);
+        if (params.mask & P::kPlayoutMode) playout_.SetPlayoutMode(params_.playoutMode);
+        if (params.mask & P::kAdaptivePlayout) playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
+        if (params.mask & P::kLossConcealment) playout_.SetLossConcealment(params_.lossConcealment != 0);
+        io = MixerParams(params_);
+        io.mask = ChangedForMixer(old, params_);
+    }
+    tiExtendedOutput* const output = output_;
+    if (io.mask && output) output->SetParams(io);
+}
+
+void tDecoderParticipant::GetInfo(tParticipantInfo& info) const {
+    tLockGuard guard(lock_);
+    playout_.GetInfo(info);
+}
+
+void tDecoderParticipant::GetLastPacketInfo(tLastPacketInfo& info) const {
+    tLockGuard guard(lock_);
+    info = playout_.LastPacket();
+}
+
+void tDecoderParticipant::GetStatistics(tParticipantStatistics& statistics) const {
+    {
+        tLockGuard guard(lock_);
+        statistics.packets = playout_.Counters();
+        statistics.lossIndicator = playout_.LossIndicator();
+    }
+    if (!statistics_) return;
+    const tRxCounters counters = statistics_->GetCounters();
+    statistics.mediaBytes = counters.mediaBytes;
+    statistics.bytesWithOverhead = counters.totalBytes;
+    statistics.mediaRate = counters.mediaRate;
+    statistics.overheadRate = counters.overheadRate;
+    statistics.totalRate = counters.totalRate;
+    statistics.elapsedMs = counters.ageMs;
+    statistics.timing1 = counters.timingA;
+    statistics.timing2 = counters.timingB;
+}
+
+void tDecoderParticipant::GetJitterStatistics(tJitterStatistics& statistics) const {
+    tLockGuard guard(lock_);
+    playout_.GetJitterStatistics(statistics);
+}
+
+void tDecoderParticipant::ResetStatistics() {
+    tLockGuard guard(lock_);
+    playout_.ResetStatistics();
+}
+
+void tDecoderParticipant::ResetPlayout() {
+    tLockGuard guard(lock_);
+    playout_.Reset(true);
+}
+
+void tDecoderParticipant::DropCodec(uint32_t codecType) {
+    tLockGuard guard(lock_);
+    playout_.DropCodec(codecType);
+}
+
+void tDecoderParticipant::CheckDTMFTimeout() {
+    tLockGuard guard(lock_);
+    keys_.CheckTimeout(context_.clock.TickMs());
+}
+
+void tDecoderParticipant::ResetInBandDetector() {
+    tLockGuard guard(lock_);
+    tones_.Reset();
+}
+
+void tDecoderParticipant::SetInBandSuppress(bool on) {
+    tLockGuard guard(lock_);
+    tones_.SetSuppress(on);
+}

@@ -1,0 +1,334 @@
+#include "media/participant_playout.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/codec_types.h"
+#include "base/rate_codes.h"
+
+namespace {
+
+constexpr uint32_t kSecond = 8000;
+constexpr uint32_t kMaxDelay = kSecond;
+constexpr uint32_t kMaxSavedDelay = kSecond / 2;
+constexpr uint32_t kSavedDelayLife = 60 * kSecond;
+constexpr uint32_t kMaxQueueSpan = 3 * kSecond;
+constexpr uint32_t kGapMemory = 5 * kSecond;
+constexpr uint32_t kPatience = 3 * kSecond;  // before a delay that is too long is shortened
+constexpr uint32_t kTolerance = 160;
+constexpr uint32_t kMaxConcealed = 64;
+constexpr uint32_t kFast = 115, kNormal = tPlayoutRateAdapter::kNormalSpeed, kSlow = 85;
+constexpr size_t kRecoveryPackets = 8;
+
+uint32_t Timestamp(const RTP_Packet& packet) { return uint32_t(packet.mediaTimestamp); }
+
+// Buffers grow in steps, so that they are soon large enough.
+void Grow(std::vector<int16_t>& buffer, size_t samples) {
+    if (buffer.size() < samples) buffer.resize((samples + 511) / 512 * 512);
+}
+
+}  // namespace
+
+tParticipantPlayout::tParticipantPlayout(uint32_t participantId, tLog* log, const Clock& clock,
+                                         const tDecoderCodecList& codecs,
+                                         std::shared_ptr<const tRxStat> delayAdvisor,
+                                         tJitterBuffer::Completer complete)
+    : participantId_(participantId),
+      log_(log),
+      clock_(clock),
+      codecs_(codecs),
+      delayAdvisor_(std::move(delayAdvisor)),
+      jitter_(participantId, log, std::move(complete)),
+      lastPushMs_(clock.TickMs()) {}
+
+bool tParticipantPlayout::PushPacket(tPooledPacket packet) {
+    const CodecKind kind = GetCodecKind(packet->codecType);
+    if (kind != CodecKind::Audio && kind != CodecKind::Fec) return false;
+    lastPushMs_ = clock_.TickMs();
+    if (jitter_.IsFull()) {
+        LogPrintfSafe(log_, kLogWarnings, "Participant %u: Too Large Packets Queue. Reinitialize",
+                      participantId_);
+        Reset(false);
+    }
+    tJitterBuffer::Answer answer = jitter_.Insert(packet, Now());
+    if (answer == tJitterBuffer::Answer::NewStream) {
+        Reset(true);
+        answer = jitter_.Insert(packet, Now());
+    }
+    return answer == tJitterBuffer::Answer::Taken;
+}
+
+void tParticipantPlayout::Reset(bool resetDecoder) {
+    savedDelay_ = std::min(targetDelay_, kMaxSavedDelay);
+    resetTime_ = Now();
+    jitter_.Reset(resetTime_);
+    if (resetDecoder && decoder_) decoder_->Reset();
+    outputCount_ = 0;
+    concealedFrames_ = 0;
+    codecFecCountdown_ = 0;
+    gapSince_.reset();
+    tooLongSince_.reset();
+    decodedTimestamp_.reset();
+    if (!IsAdaptive()) adapter_.reset();
+    if (adapter_) {
+        adapter_->SetSpeed(kNormal);
+        adapter_->Reset();
+    }
+}
+
+void tParticipantPlayout::DropCodec(uint32_t codecType) {
+    if (codecType != codecType_) return;
+    Reset(false);
+    decoder_.reset();
+}
+
+void tParticipantPlayout::SetPlayoutMode(uint32_t mode) {
+    mode_ = mode;
+    if (!IsAdaptive() && adapter_) adapter_->SetSpeed(kNormal);
+}
+
+void tParticipantPlayout::SetAdaptivePlayout(bool on) {
+    adaptive_ = on;
+    if (!IsAdaptive() && adapter_) adapter_->SetSpeed(kNormal);
+}
+
+void tParticipantPlayout::SetLossConcealment(bool on) {
+    lossConcealment_ = on;
+    if (decoder_) decoder_->SetConcealOutput(on);
+}
+
+uint32_t tParticipantPlayout::RateCode() const { return decoder_ ? decoder_->RateCode() : kRate16000; }
+
+uint32_t tParticipantPlayout::Ticks(size_t samples) const {
+    return decoder_ ? decoder_->Ticks(samples) : uint32_t(samples / 2);
+}
+
+uint32_t tParticipantPlayout::BufferedTicks() const {
+    const uint32_t decoded = Ticks(outputCount_ + (adapter_ ? adapter_->PendingSamples() : 0));
+    if (jitter_.IsEmpty() || jitter_.Gap() > 0) return decoded;
+    return decoded + frameTicks_ + (jitter_.IsStarted() ? jitter_.SpanInSequence() : jitter_.Span());
+}
+
+size_t tParticipantPlayout::Playout(std::span<int16_t> out) {
+    now_ = Now();
+    if (codecFecCountdown_ > 0) --codecFecCountdown_;
+    UpdateDelays();
+    AdaptRate(out.size());
+
+    size_t written = 0;
+    const uint32_t rateCode = RateCode();
+    while (written < out.size()) {
+        if (outputCount_ == 0) {
+            if (!NextFrame() || RateCode() != rateCode) break;
+            continue;
+        }
+        const size_t count = std::min(outputCount_, out.size() - written);
+        std::copy_n(output_.begin() + outputPosition_, count, out.begin() + written);
+        outputPosition_ += count;
+        outputCount_ -= count;
+        written += count;
+    }
+    return written;
+}
+
+void tParticipantPlayout::UpdateDelays() {
+    uint32_t least = std::max(minimumDelay_, kMinimumDelay);
+    if (codecFecCountdown_ > 0 && decoder_) least = std::max(least, decoder_->FecDelay());
+    const uint32_t leastMaximum = std::max(least, decoder_ ? decoder_->FrameTicks() : 0);
+
+    uint32_t target = 0, maximum = 0;
+    if (delayAdvisor_) {
+        // A spread longer than the queue is no jitter: it isn't known yet, or the sender has begun
+        // anew with other timestamps.
+        const tRxCounters counters = delayAdvisor_->GetCounters();
+        if (counters.spread < kMaxQueueSpan) target = counters.spread;
+        if (counters.smoothedSpread < kMaxQueueSpan) maximum = counters.smoothedSpread;
+    }
+    targetDelay_ = std::min(std::max(target, least), kMaxDelay);
+    maximumDelay_ = std::min(std::max(maximum, leastMaximum), kMaxDelay);
+}
+
+void tParticipantPlayout::AdaptRate(size_t wanted) {
+    if (!IsAdaptive() || !decoder_) return;
+    if (!adapter_) adapter_.emplace(GetSampleRateHz(decoder_->RateCode()));
+
+    const uint32_t span = jitter_.IsEmpty() ? 0 : jitter_.Span() + frameTicks_;
+    if (span >= kMaxQueueSpan) {
+        LogPrintfSafe(log_, kLogWarnings, "Participant %u: Too Big Queue Time Length. Reinitialize",
+                      participantId_);
+        Reset(false);
+        return;
+    }
+
+    uint32_t limit = std::max(maximumDelay_, targetDelay_) + frameTicks_ + kTolerance;
+    if (gapSince_ && now_ - *gapSince_ >= kGapMemory) gapSince_.reset();
+    // After a loss, the parity packets of the next one need time to arrive.
+    const uint32_t reserve = gapSince_ ? frameTicks_ * jitter_.FecSpan(now_) : 0;
+    limit += reserve;
+    if (wanted > outputCount_) limit += decoder_->Ticks(wanted - outputCount_);
+
+    if (span > limit + kTolerance) {
+        if (!tooLongSince_) tooLongSince_ = now_;
+        if (adapter_->Speed() < kNormal && span > limit + 2 * kTolerance) adapter_->SetSpeed(kNormal);
+    } else {
+        tooLongSince_.reset();
+        if (adapter_->Speed() > kNormal) adapter_->SetSpeed(kNormal);
+        if (reserve > 0 && span < limit && adapter_->Speed() == kNormal) adapter_->SetSpeed(kSlow);
+    }
+    if (tooLongSince_ && now_ - *tooLongSince_ > kPatience && adapter_->Speed() <= kNormal)
+        adapter_->SetSpeed(kFast);
+}
+
+bool tParticipantPlayout::NextFrame() {
+    const uint32_t buffered = BufferedTicks();
+    playTimestamp_ += frameTicks_;
+    frameTicks_ = 0;
+    if (!jitter_.IsStarted()) return MayStart(buffered) && DecodeNext();
+
+    if (jitter_.Gap() > 0) gapSince_ = now_;
+    if (jitter_.IsEmpty() || jitter_.Gap() > 0) jitter_.RecoverNext(now_);
+    const RTP_Packet* const next = jitter_.Front();
+    if (!next) return Conceal();
+
+    // A packet behind a gap, or behind a silence, waits for its time.
+    const bool gap = jitter_.Gap() > 0;
+    const int32_t early = int32_t(Timestamp(*next) - playTimestamp_);
+    if (decoder_ && (gap || next->marker) && early > 0)
+        return (gap && RebuildFromFuture(*next, uint32_t(early))) || Conceal();
+
+    CountGap(*next);
+    return DecodeNext();
+}
+
+bool tParticipantPlayout::MayStart(uint32_t buffered) const {
+    if (jitter_.IsEmpty()) return false;
+    // What has stopped arriving is played all the same.
+    buffered = std::max(buffered, now_ - jitter_.LastAcceptTime());
+    if (now_ - resetTime_ < kSavedDelayLife && buffered < savedDelay_) return false;
+    return buffered >= targetDelay_;
+}
+
+bool tParticipantPlayout::Conceal() {
+    if (!decoder_) return false;
+    const size_t samples = decoder_->Conceal(decoded_);
+    StoreFrame(samples);
+    if (++concealedFrames_ > kMaxConcealed) {
+        LogPrintfSafe(log_, kLogWarnings,
+                      "Participant %u: Maximum PLC calls count exceeded. Reinitialize", participantId_);
+        Reset(true);
+    }
+    return samples > 0;
+}
+
+// From the copies that a codec sends along with later packets.
+bool tParticipantPlayout::RebuildFromFuture(const RTP_Packet& next, uint32_t ticksMissing) {
+    if (!decoder_->HasInbandFec()) return false;
+    codecFecCountdown_ = decoder_->FecDelay() / decoder_->FramesPerPacket();
+
+    const uint32_t packetTicks = std::max(decoder_->FrameTicks(), 1u);
+    const uint32_t behind = (ticksMissing + packetTicks - 1) / packetTicks;
+    if (behind > jitter_.Gap()) return false;  // a silence before the loss
+    const uint16_t missing = uint16_t(next.sequence - behind);
+
+    std::array<std::span<const uint8_t>, kRecoveryPackets> packets;
+    for (size_t i = 1; i < packets.size(); ++i)
+        if (const RTP_Packet* packet = jitter_.Find(uint16_t(missing + i)))
+            packets[i] = {packet->payload, packet->payloadSize};
+
+    const size_t samples = decoder_->DecodeFromFuture(decoded_, packets);
+    if (samples == 0) return false;
+    StoreFrame(samples);
+    return true;
+}
+
+void tParticipantPlayout::CountGap(const RTP_Packet& next) {
+    const uint32_t lost = jitter_.Gap();
+    jitter_.CountLost(lost);
+    if (!decoder_ || next.marker || playTimestamp_ == Timestamp(next)) return;
+
+    // More was made up than was lost: the packets came too late.
+    const uint32_t framesPerPacket = decoder_->FramesPerPacket();
+    const uint32_t concealed = concealedFrames_ / framesPerPacket;
+    if (concealed <= lost) return;
+    ++collapseCount_;
+    collapsedFrames_ += concealed - lost;
+    LogPrintfSafe(log_, kLogFull, "Participant %u: JB Collapse: %d (%d/%d-%d); dTS: %d", participantId_,
+                  int(concealed - lost), int(concealedFrames_), int(framesPerPacket), int(lost),
+                  int32_t(playTimestamp_ - Timestamp(next)));
+}
+
+bool tParticipantPlayout::DecodeNext() {
+    tPooledPacket packet = jitter_.Pop();
+    playTimestamp_ = Timestamp(*packet);
+    decodedTimestamp_ = playTimestamp_;
+    decodedAtMs_ = clock_.TickMs();
+    concealedFrames_ = 0;
+    lastPacket_ = {packet->payloadType, packet->rtpTimestamp,
+                   packet->hasWallClock ? packet->wallClock : 0, 0};
+
+    SelectCodec(*packet);
+    if (decoder_) {
+        if (packet->marker) decoder_->Reset();  // a talk spurt starts afresh
+        StoreFrame(decoder_->Decode(decoded_, {packet->payload, packet->payloadSize}));
+    } else {
+        LogPrintfSafe(log_, kLogErrors, "Participant %u: Cannot create decoder for Payload type %u",
+                      participantId_, packet->payloadType);
+    }
+    jitter_.Retire(std::move(packet));
+    return decoder_ != nullptr;
+}
+
+void tParticipantPlayout::SelectCodec(const RTP_Packet& packet) {
+    payloadType_ = packet.payloadType;
+    if (decoder_ && packet.codecType == codecType_) return;
+    decoder_ = tFrameDecoder::Create(codecs_, packet.codecType);
+    if (decoder_) {
+        decoder_->SetConcealOutput(lossConcealment_);
+        Grow(decoded_, decoder_->MaxPacket());
+    }
+    if (packet.codecType == codecType_) return;
+    LogPrintfSafe(log_, kLogWarnings,
+                  decoder_ ? "Part[%u] CT changed: %u (old %u)" : "Part[%u] unknown CT: %u (old %u)",
+                  participantId_, packet.codecType, codecType_);
+    codecType_ = packet.codecType;
+}
+
+void tParticipantPlayout::StoreFrame(size_t samples) {
+    const std::span<const int16_t> frame(decoded_.data(), samples);
+    frameTicks_ = decoder_->Ticks(samples);
+    outputPosition_ = 0;
+    if (adapter_) {
+        adapter_->SetRate(GetSampleRateHz(decoder_->RateCode()));
+        Grow(output_, adapter_->MaxOutput(samples));
+        outputCount_ = adapter_->Process(frame, output_);
+    } else {
+        Grow(output_, samples);
+        std::ranges::copy(frame, output_.begin());
+        outputCount_ = samples;
+    }
+}
+
+void tParticipantPlayout::CountPlayed(size_t samples) {
+    lastPacket_.playedSamples += uint32_t(RateCode() == kRate8000 ? samples * 2 : samples);
+}
+
+void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {
+    info.mask = 255;
+    info.codecType = codecType_;
+    info.payloadType = payloadType_;
+    info.silenceMs = !decoder_ && jitter_.IsEmpty() ? clock_.TickMs() - lastPushMs_ : 0;
+    info.decodedTimestamp = DecodedTimestamp();
+    info.bufferedTicks = BufferedTicks();
+    info.decodedAtMs = decodedAtMs_;
+}
+
+void tParticipantPlayout::GetJitterStatistics(tJitterStatistics& statistics) const {
+    statistics = {float(targetDelay_) / 8, float(maximumDelay_) / 8, collapseCount_, collapsedFrames_,
+                  BufferedTicks()};
+}
+
+void tParticipantPlayout::ResetStatistics() {
+    jitter_.ResetCounters();
+    collapseCount_ = collapsedFrames_ = 0;
+}

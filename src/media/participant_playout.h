@@ -1,0 +1,117 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/log.h"
+#include "codecs/codec_list.h"
+#include "media/frame_decoder.h"
+#include "media/jitter_buffer.h"
+#include "media/participant_records.h"
+#include "media/playout_rate_adapter.h"
+#include "platform/clock.h"
+#include "rtp/rx_stat.h"
+
+// Turns one source's packets into steady sound: decides when playing starts, which packet comes next
+// and when to make up for a missing one, and keeps the delay near its target by playing a little
+// faster or slower. Times are in ticks of 1/8000 s and wrap.
+// The participant's lock guards it; once warm it allocates nothing.
+class tParticipantPlayout {
+public:
+    tParticipantPlayout(uint32_t participantId, tLog* log, const Clock& clock,
+                        const tDecoderCodecList& codecs, std::shared_ptr<const tRxStat> delayAdvisor,
+                        tJitterBuffer::Completer complete);
+
+    bool PushPacket(tPooledPacket packet);
+
+    // The samples written, fewer than asked for when there is nothing to play. They are at the rate
+    // that RateCode named before the call: another one begins with the next block.
+    size_t Playout(std::span<int16_t> out);
+    uint32_t RateCode() const;  // 16 kHz before the first packet
+
+    void Reset(bool resetDecoder);
+    // Forgets the decoder when it is of this type.
+    void DropCodec(uint32_t codecType);
+
+    void SetMinimumDelay(uint32_t ticks) { minimumDelay_ = ticks; }
+    void SetPlayoutMode(uint32_t mode);
+    void SetAdaptivePlayout(bool on);
+    void SetLossConcealment(bool on);
+
+    bool HasRoom() const { return !jitter_.IsFull(); }
+    void GetInfo(tParticipantInfo& info) const;
+    uint32_t DecodedTimestamp() const { return decodedTimestamp_.value_or(0); }
+    const tLastPacketInfo& LastPacket() const { return lastPacket_; }
+    void CountPlayed(size_t samples);
+
+    const tPacketCounters& Counters() const { return jitter_.Counters(); }
+    float LossIndicator() const { return jitter_.LossIndicator(); }
+    void GetJitterStatistics(tJitterStatistics& statistics) const;
+    void ResetStatistics();
+
+private:
+    uint32_t Now() const { return clock_.TickMs() * 8; }
+    bool IsAdaptive() const { return adaptive_ && mode_ != kFixedMode; }
+    uint32_t Ticks(size_t samples) const;
+    uint32_t BufferedTicks() const;
+
+    void UpdateDelays();
+    void AdaptRate(size_t wanted);
+
+    bool NextFrame();
+    bool MayStart(uint32_t buffered) const;
+    bool Conceal();
+    bool RebuildFromFuture(const RTP_Packet& next, uint32_t ticksMissing);
+    void CountGap(const RTP_Packet& next);
+    bool DecodeNext();
+    void SelectCodec(const RTP_Packet& packet);
+    void StoreFrame(size_t samples);
+
+    static constexpr uint32_t kFixedMode = 3;
+    static constexpr uint32_t kMinimumDelay = 160;
+
+    const uint32_t participantId_;
+    tLog* const log_;
+    const Clock& clock_;
+    const tDecoderCodecList& codecs_;
+    const std::shared_ptr<const tRxStat> delayAdvisor_;
+    tJitterBuffer jitter_;
+
+    std::unique_ptr<tFrameDecoder> decoder_;
+    uint32_t codecType_ = 0;
+    uint8_t payloadType_ = 255;
+    bool lossConcealment_ = true;
+
+    uint32_t now_ = 0;
+    uint32_t playTimestamp_ = 0;  // of the next sample
+    uint32_t frameTicks_ = 0;     // of the frame being played
+
+    uint32_t concealedFrames_ = 0;  // since the last packet
+
+    std::vector<int16_t> decoded_;
+    std::vector<int16_t> output_;
+    size_t outputPosition_ = 0;
+    size_t outputCount_ = 0;
+    std::optional<tPlayoutRateAdapter> adapter_;
+
+    uint32_t mode_ = 1;
+    bool adaptive_ = true;
+    uint32_t minimumDelay_ = 0;
+    uint32_t targetDelay_ = kMinimumDelay;
+    uint32_t maximumDelay_ = kMinimumDelay;
+    uint32_t codecFecCountdown_ = 0;  // calls of Playout
+    std::optional<uint32_t> gapSince_;
+    std::optional<uint32_t> tooLongSince_;
+    uint32_t savedDelay_ = 0;  // the target before the last reset
+    uint32_t resetTime_ = 0;
+
+    uint32_t lastPushMs_;
+    uint32_t decodedAtMs_ = 0;
+    std::optional<uint32_t> decodedTimestamp_;
+    tLastPacketInfo lastPacket_;
+    uint32_t collapseCount_ = 0;
+    uint32_t collapsedFrames_ = 0;
+};

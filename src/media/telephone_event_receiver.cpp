@@ -1,0 +1,44 @@
+#include "media/telephone_event_receiver.h"
+
+#include "media/dtmf_events.h"
+
+bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t rtpTimestamp,
+                                    uint32_t nowMs) {
+    if (payload.size() < 4) return false;
+    const uint32_t event = payload[0];
+    const bool end = payload[1] & 0x80;
+    const auto duration = static_cast<uint16_t>(payload[2] << 8 | payload[3]);
+
+    const bool late = event_ != kNoEvent && static_cast<int32_t>(timestamp_ - rtpTimestamp) > 0;
+    if (late) return true;
+    if (event == event_ && rtpTimestamp == timestamp_) {
+        if (active_) Continue(duration, end);  // otherwise one more copy of an end packet
+        return true;
+    }
+    if (active_) End();
+
+    active_ = !end;
+    event_ = event;
+    timestamp_ = rtpTimestamp;
+    duration_ = duration;
+    firstPacketMs_ = nowMs;
+    listener_(event, duration, end ? kDtmfBeganAndEnded : kDtmfBegan);
+    return true;
+}
+
+void tTelephoneEventReceiver::Continue(uint16_t duration, bool end) {
+    // Packets carry the low 16 bits of a length that may have grown past them.
+    const auto growth = static_cast<int16_t>(duration - static_cast<uint16_t>(duration_));
+    if (growth > 0) duration_ += static_cast<uint32_t>(growth);
+    if (end) End();
+}
+
+void tTelephoneEventReceiver::End() {
+    active_ = false;
+    listener_(event_, duration_, kDtmfEnded);
+}
+
+void tTelephoneEventReceiver::CheckTimeout(uint32_t nowMs) {
+    constexpr uint32_t kPatienceMs = 1000;
+    if (active_ && nowMs - firstPacketMs_ >= duration_ / 8 + kPatienceMs) End();
+}

@@ -1,0 +1,72 @@
+#include "rtp/send_pacer.h"
+
+#include <utility>
+
+namespace {
+
+constexpr uint32_t kHistoryMs = 1000;
+constexpr uint32_t kMinimumSpanMs = 500;
+constexpr uint32_t kDefaultRate = 110'000;        // bits per second
+constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
+
+}  // namespace
+
+void tSendPacer::AddMade(Item item, const Item* waiting) {
+    if (count_ == made_.size()) {
+        std::vector<Item> larger(made_.size() * 2);
+        for (size_t i = 0; i < count_; ++i) larger[i] = made_[(first_ + i) % made_.size()];
+        made_ = std::move(larger);
+        first_ = 0;
+    }
+    made_[(first_ + count_) % made_.size()] = item;
+    ++count_;
+    madeBytes_ += item.bytes;
+    Trim(item.tick, waiting);
+}
+
+void tSendPacer::Trim(uint32_t now, const Item* waiting) {
+    // What was made together with the oldest packet that still waits counts until that one leaves.
+    while (count_ && now - Oldest().tick > kHistoryMs &&
+           !(waiting && waiting->tick == Oldest().tick)) {
+        madeBytes_ -= Oldest().bytes;
+        first_ = (first_ + 1) % made_.size();
+        --count_;
+    }
+}
+
+uint32_t tSendPacer::MeasuredRate() const {
+    if (count_ == 0) return 0;
+    const uint32_t span = Newest().tick - Oldest().tick;
+    if (span < kMinimumSpanMs) return 0;
+    return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
+}
+
+bool tSendPacer::Release(uint32_t now, const Item* waiting) {
+    Trim(now, waiting);
+    if (!started_) {
+        started_ = true;
+        lastRelease_ = now;
+        if (waiting) credit_ += waiting->bytes;
+        return waiting != nullptr;
+    }
+    if (!waiting) {
+        credit_ = 0;
+        lastRelease_ = now;
+        return false;
+    }
+    const uint32_t measured = MeasuredRate();
+    const uint64_t rate = measured ? measured : kDefaultRate;
+    const uint64_t allowance = (now - lastRelease_) * rate / 8000;
+    if (allowance < credit_) return false;
+    credit_ += waiting->bytes;
+    if (credit_ >= allowance) {
+        credit_ -= allowance;
+        lastRelease_ = now;
+    }
+    return true;
+}
+
+void tSendPacer::Restart() {
+    credit_ = 0;
+    started_ = false;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+// Decides when the next queued packet may leave, by the rate at which packets were made over the
+// last second. Not locked: for the outgoing queue.
+class tSendPacer {
+public:
+    struct Item {
+        uint32_t tick;
+        uint32_t bytes;
+    };
+
+    // `waiting`: the oldest packet that still waits to be released, or null.
+    void AddMade(Item item, const Item* waiting);
+    void AddCredit(uint32_t bytes) { credit_ += bytes; }
+
+    // True when the oldest waiting packet may leave now.
+    bool Release(uint32_t now, const Item* waiting);
+
+    void Restart();  // keeps the history
+
+private:
+    void Trim(uint32_t now, const Item* waiting);
+    uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
+    const Item& Oldest() const { return made_[first_]; }
+    const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
+
+    std::vector<Item> made_ = std::vector<Item>(256);  // a ring that grows when a second needs it
+    size_t first_ = 0;
+    size_t count_ = 0;
+    uint64_t madeBytes_ = 0;
+    uint64_t credit_ = 0;
+    bool started_ = false;
+    uint32_t lastRelease_ = 0;
+};

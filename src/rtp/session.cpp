@@ -1,0 +1,348 @@
+#include "rtp/session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "platform/host_info.h"
+#include "rtp/dump_writer.h"
+#include "rtp/transport.h"
+
+namespace {
+
+std::string LogFileName(uint32_t channelId) {
+    return "QueltaSession." + std::to_string(channelId) + ".log";
+}
+
+}  // namespace
+
+tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
+                   tiPlayoutInfo* playout, tiNotificationPost* notifier, const Clock& clock)
+    : channelId_(channelId),
+      pool_(pool),
+      codecs_(codecs),
+      playout_(playout),
+      notifier_(notifier),
+      clock_(clock),
+      log_(LogFileName(channelId), "Quelta Session", clock),
+      reportStepTick_(clock.TickMs()),
+      timeoutStepTick_(reportStepTick_),
+      outRecords_(3) {
+    sentReports_.reserve(kSentReports);
+}
+
+tSession::~tSession() {
+    Close();
+}
+
+bool tSession::Open(bool audio, bool video) {
+    tLogScope scope(&log_, kLogWarnings, "tSession::Open(%u)", channelId_);
+    tLockGuard guard(lock_);
+    if (library_) return true;
+    video_ = video;
+    {
+        tLockGuard library(libraryLock_);
+        peerMap_ = ownMap_ = BuildPayloadTypeMap(audio, video);
+        library_ = RTP_MultiSessionCreate(this, true);
+    }
+    if (!AddLibraryChannel()) {
+        CloseLibrary();
+        return false;
+    }
+    TellPayloadMaps();
+    reportStepTick_ = clock_.TickMs();
+    if (dumping_) OpenDumpFiles();
+    return true;
+}
+
+RTP_ChannelParams tSession::DefaultChannelParams() {
+    constexpr size_t kLongest = 254;
+    constexpr size_t kName = 1;
+    constexpr size_t kTool = 5;
+
+    RTP_ChannelParams params;
+    params.flags = RTP_ChannelParams::kPayloadMap;
+    params.payloadMap = &ownMap_;
+    const auto give = [&](size_t item, std::string text) {
+        params.flags |= RTP_ChannelParams::kCname << item;
+        params.texts[item] = text.substr(0, kLongest);
+    };
+    char process[32];
+    std::snprintf(process, sizeof process, "cln-%x@", GetProcessId());
+    if (const std::string host = GetHostName(); !host.empty()) give(0, process + host);
+    if (const std::string user = GetLoginName(); !user.empty()) give(kName, user);
+    // Peers know the program by this text.
+    give(kTool, std::string("Nimbrel Client ") + GetEngineVersion() + " (win32)");
+    return params;
+}
+
+bool tSession::AddLibraryChannel() {
+    sentReports_.clear();
+    lastSenderReport_ = {};
+    const RTP_ChannelParams params = DefaultChannelParams();
+    const bool added = Library("RTP_MultiSessionAddChannel", [&] {
+        return RTP_MultiSessionAddChannel(*library_, params, clock_.TickMs(), channel_);
+    });
+    if (added) log_.Print(kLogWarnings, "Channel Added: id=%08X", channel_->id);
+    return added;
+}
+
+void tSession::Close() {
+    tLogScope scope(&log_, kLogWarnings, "tSession::Close(%u)", channelId_);
+    tLockGuard guard(lock_);
+    RemoveAllPeers();
+    CloseLibrary();
+    CloseDumpFiles();
+    if (dumpWriter_ != 0) tDumpWriterManager::Instance().Close(dumpWriter_);
+    dumpWriter_ = 0;
+}
+
+void tSession::CloseLibrary() {
+    if (channel_) {
+        const uint32_t id = channel_->id;
+        Library("RTP_MultiSessionDeleteChannel",
+                [&] { return RTP_MultiSessionDeleteChannel(std::exchange(channel_, nullptr)); });
+        log_.Print(kLogWarnings, "Channel Removed|id:%08X", id);
+    }
+    if (library_) {
+        Library("RTP_MultiSessionDelete", [&] { return RTP_MultiSessionDelete(library_); });
+    }
+}
+
+void tSession::Reset() {
+    tLockGuard guard(lock_);
+    RemoveAllPeers();
+}
+
+void tSession::RemoveAllPeers() {
+    while (!peers_.empty()) RemovePeer(peers_.begin());
+    ClearHistory();
+}
+
+void tSession::RemovePeer(std::map<uint32_t, Peer>::iterator peer) {
+    const uint32_t id = peer->first;
+    if (listener_) listener_->OnPeer(id, false);
+    Library("RTP_MultiSessionDeletePeer",
+            [&] { return RTP_MultiSessionDeletePeer(*library_, id); });
+    peersBySsrc_.erase(peer->second.ssrc);
+    peers_.erase(peer);
+}
+
+bool tSession::CheckLibrary(const char* name, RTP_Error error) {
+    if (error == RTP_Error::Ok) return true;
+    const uint32_t index = static_cast<uint32_t>(error);
+    LogPrintfSafe(&log_, kLogErrors, "%s|RTP Session Error: %s (%u)", name, RTP_GetErrorText(index),
+                  index);
+    return false;
+}
+
+uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
+    const auto known = peersBySsrc_.find(source.ssrc);
+    if (known != peersBySsrc_.end()) return known->second;
+
+    RTP_PeerParams params;
+    params.flags = RTP_PeerParams::kOther;
+    params.payloadMap = &peerMap_;
+    if (source.fromRtp) {
+        params.flags |= RTP_PeerParams::kRtpAddress;
+        params.rtpAddress = source.address;
+    } else {
+        params.flags |= RTP_PeerParams::kRtcpAddress;
+        params.rtcpAddress = source.address;
+    }
+    if (!source.cname.empty()) {
+        params.flags |= RTP_PeerParams::kCname;
+        params.cname = source.cname;
+    }
+    Peer peer;
+    const RTP_Error error = RTP_MultiSessionAddPeer(*library_, params, peer.id);
+    if (!CheckLibrary("RTP_MultiSessionAddPeer", error)) return 0;
+
+    peer.ssrc = source.ssrc;
+    peer.lastActivity = clock_.TickMs();
+    if (source.fromRtp) NotePeerAddress(peer, source.address);
+    if (!source.cname.empty()) UpdatePeerText(peer, {SdesType::Cname, source.cname, {}});
+    const uint32_t id = peer.id;
+    peersBySsrc_.emplace(source.ssrc, id);
+    peers_.emplace(id, std::move(peer));
+    sourceEvents_.push_back({id, 0, source.ssrc});
+    return id;
+}
+
+void tSession::OnSsrcCollision(RTP_Channel&, uint32_t oldSsrc, uint32_t newSsrc) {
+    sourceEvents_.push_back({0, oldSsrc, newSsrc});
+}
+
+void tSession::DeliverSourceEvents() {
+    while (!sourceEvents_.empty()) {
+        const SourceEvent event = sourceEvents_.front();
+        sourceEvents_.erase(sourceEvents_.begin());
+        if (event.peer != 0) {
+            if (listener_) listener_->OnPeer(event.peer, true);
+            log_.Print(kLogWarnings, "New Peer Added: id=%08X; SSRC=%u", event.peer, event.ssrc);
+        } else {
+            log_.Print(kLogWarnings, "SSRC Collision old=%u; new=%u", event.oldSsrc, event.ssrc);
+            if (listener_) listener_->OnSSRCChanged(event.ssrc);
+        }
+    }
+}
+
+bool tSession::CountsInStatistics(const RTP_Packet& packet) {
+    switch (packet.codecType) {
+        case CT_NONE:
+        case TAV_STAT:
+        case TAV_FEC:
+            return false;
+        default:
+            return packet.codecType < CT_APPLICATION || packet.codecType > CT_APPLICATION + 0xFF;
+    }
+}
+
+void tSession::SetListener(tiSessionListener* listener) {
+    tLockGuard guard(lock_);
+    listener_ = listener;
+}
+
+void tSession::SetTransport(tTransport* transport, bool rtcpEnabled) {
+    tLockGuard guard(lock_);
+    transport_ = transport;
+    rtcpEnabled_ = rtcpEnabled;
+}
+
+void tSession::SetEncryption(tPacketCipher* cipher) {
+    tLockGuard guard(lock_);
+    cipher_ = cipher;
+}
+
+tPacketCipher* tSession::GetEncryption() {
+    tLockGuard guard(lock_);
+    return cipher_;
+}
+
+uint32_t tSession::GetSSRC() {
+    tLockGuard library(libraryLock_);
+    return channel_ ? channel_->ssrc : 0;
+}
+
+uint32_t tSession::GetPeerCount() {
+    tLockGuard guard(lock_);
+    return static_cast<uint32_t>(peers_.size());
+}
+
+uint32_t tSession::GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip) {
+    tLockGuard guard(lock_);
+    if (ids == nullptr) return static_cast<uint32_t>(peers_.size());
+    uint32_t copied = 0;
+    for (const auto& [id, peer] : peers_) {
+        if (skip != 0) {
+            --skip;
+        } else if (copied < maxCount) {
+            ids[copied++] = id;
+        } else {
+            break;
+        }
+    }
+    return copied;
+}
+
+tSession::Peer* tSession::FindPeer(uint32_t id) {
+    const auto peer = peers_.find(id);
+    return peer == peers_.end() ? nullptr : &peer->second;
+}
+
+uint32_t tSession::MixerOf(const Peer& peer) const {
+    return peers_.contains(peer.mixer) ? peer.mixer : 0;
+}
+
+bool tSession::IsPeerRegistered(uint32_t peer) {
+    tLockGuard guard(lock_);
+    return FindPeer(peer) != nullptr;
+}
+
+uint32_t tSession::GetPeerSSRC(uint32_t peer) {
+    tLockGuard guard(lock_);
+    const Peer* const found = FindPeer(peer);
+    return found ? found->ssrc : 0;
+}
+
+uint32_t tSession::FindPeerBySSRC(uint32_t ssrc) {
+    tLockGuard guard(lock_);
+    const auto found = peersBySsrc_.find(ssrc);
+    return found == peersBySsrc_.end() ? 0 : found->second;
+}
+
+bool tSession::PrepareBeforeFEC(RTP_Packet& packet) {
+    RTP_Error error;
+    {
+        tLockGuard library(libraryLock_);
+        if (channel_ == nullptr) return false;
+        error = RTP_MultiSessionPrepareBeforeFEC(*channel_, packet, clock_.TickMs());
+    }
+    return CheckLibrary("RTP_MultiSessionPrepareBeforeFEC", error);
+}
+
+bool tSession::ProcessAfterFEC(RTP_Packet& packet) {
+    RTP_Error error;
+    {
+        tLockGuard library(libraryLock_);
+        if (channel_ == nullptr) return false;
+        error = RTP_MultiSessionProcessAfterFEC(*channel_, packet, clock_.TickMs());
+    }
+    return CheckLibrary("RTP_MultiSessionProcessAfterFEC", error);
+}
+
+void tSession::EnableDump(bool on) {
+    tLockGuard guard(lock_);
+    if (dumping_ == on) return;
+    dumping_ = on;
+    if (on && channel_) OpenDumpFiles();
+    if (!on) CloseDumpFiles();
+}
+
+void tSession::OpenDumpFiles() {
+    const auto open = [&](tWin32File& file, const char* kind) {
+        char name[64];
+        std::snprintf(name, sizeof name, "%s-%u-%08X.brtp", kind, channelId_, channel_->id);
+        std::string path;
+        // Only for their owner: they hold what was said.
+        if (MakeLogFilePath(name, path)) file.Open(path, tWin32File::Mode::Write, false, 0600);
+    };
+    open(inputDump_, "input");
+    open(outputDump_, "output");
+}
+
+void tSession::CloseDumpFiles() {
+    inputDump_.Close();
+    outputDump_.Close();
+}
+
+bool tSession::SetDumpFile(const char* name) {
+    tLockGuard guard(lock_);
+    tDumpWriterManager& manager = tDumpWriterManager::Instance();
+    const uint32_t writer = name ? manager.Open(name) : 0;
+    if (name && writer == 0) return false;
+    if (dumpWriter_ != 0) manager.Close(dumpWriter_);
+    dumpWriter_ = writer;
+    return true;
+}
+
+void tSession::DumpRtp(tWin32File& file, std::span<uint8_t> packet, uint32_t codecType,
+                       uint32_t now) {
+    if (file.IsOpen() && !packet.empty() && packet.size() <= kLongestDumped) {
+        const auto header = MakeDumpHeader(now, packet.size());
+        dumpRecord_.assign(header.begin(), header.end());
+        dumpRecord_.insert(dumpRecord_.end(), packet.begin(), packet.end());
+        file.Write(std::as_bytes(std::span(dumpRecord_)));
+    }
+    if (dumpWriter_ == 0 || packet.size() < 2) return;
+    // Whoever reads the file knows the static payload types, not this call's.
+    const uint8_t real = packet[1];
+    const uint8_t known = GetDefaultPayloadType(codecType);
+    if (known != 0xFF) packet[1] = static_cast<uint8_t>((real & 0x80) | known);
+    tDumpWriterManager::Instance().Write(dumpWriter_, packet);
+    packet[1] = real;
+}
+
+void tSession::DumpRtcp(std::span<const uint8_t> compound) {
+    if (dumpWriter_ != 0) tDumpWriterManager::Instance().Write(dumpWriter_, compound);
+}

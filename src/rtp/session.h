@@ -1,0 +1,329 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/codec_types.h"
+#include "base/log.h"
+#include "base/notification_control.h"
+#include "base/pool.h"
+#include "platform/file.h"
+#include "platform/lock.h"
+#include "rtp/rtp_session.h"
+#include "rtp/session_records.h"
+#include "rtp/session_services.h"
+
+class tTransport;
+
+// What a session tells its channel. Called under the session lock, and under the channel lock where
+// the caller of the session holds it. RTP hooks (session_services.h) may be called from inside.
+class tiSessionListener {
+public:
+    virtual void OnPeer(uint32_t peer,
+                        bool added) = 0;  // removed: the session still knows its SSRC
+    virtual void OnSSRCChanged(uint32_t ssrc) = 0;
+    virtual void OnMediaPacket(RTP_Packet& packet) = 0;
+    virtual void OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) = 0;
+    virtual void OnPayloadMap(const tPayloadMap& map, bool isPeerMap) = 0;
+    virtual void OnRetransmit(uint32_t peer, uint32_t length, uint16_t sequence) = 0;
+    virtual void OnIntraRequest() = 0;
+
+protected:
+    ~tiSessionListener() = default;
+};
+
+// Clock rates and payload-map flags of a codec; false for an unknown one.
+class tiCodecClockInfo {
+public:
+    virtual bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
+                                   uint32_t* flags) = 0;
+
+protected:
+    ~tiCodecClockInfo() = default;
+};
+
+// Four statistics of how a peer is played, for the alarms; false when there are none.
+class tiPlayoutInfo {
+public:
+    virtual bool GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) = 0;
+
+protected:
+    ~tiPlayoutInfo() = default;
+};
+
+// Each returns the bytes written to `output`, 0 to refuse.
+class tPacketCipher {
+public:
+    virtual uint32_t EncryptRTP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
+    virtual uint32_t EncryptRTCP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
+    virtual uint32_t DecryptRTP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
+    virtual uint32_t DecryptRTCP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
+
+protected:
+    ~tPacketCipher() = default;
+};
+
+// The RTP side of one media channel: its own stream, the peers, reports, retransmission, alarms.
+// It has no thread. Any thread may call, holding at most the channel lock and those before it; the
+// two FEC hooks may be called under any lock but leaves.
+// Results are the client's codes: 0 done, 1 failed, 3 bad argument, 10 not open, 14 bad payload
+// type, 16 unknown peer, 17 RTCP is off.
+class tSession final : public tiAfterFecProcessor,
+                       public tiBeforeFecPreparer,
+                       public tiRtcpFeedbackSender,
+                       private RTP_Callbacks {
+public:
+    // `playout` and `notifier` may be null.
+    tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs, tiPlayoutInfo* playout,
+             tiNotificationPost* notifier, const Clock& clock = Clock::System());
+    ~tSession();
+
+    bool Open(bool audio, bool video);
+    void Close();
+    void Reset();  // forgets the peers and what was sent
+
+    void SetListener(tiSessionListener* listener);
+    void SetTransport(tTransport* transport, bool rtcpEnabled);
+    void SetEncryption(tPacketCipher* cipher);
+    tPacketCipher* GetEncryption();
+    bool SetLogLevel(uint32_t level) { return log_.SetLevel(level); }
+
+    // For work that must not overlap with the session's, such as the channel's ARS stream.
+    tLock& GetLock() { return lock_; }
+
+    uint32_t GetSSRC();
+    uint32_t GetPeerCount();
+    // Without `ids` the number of peers. Ascending.
+    uint32_t GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip);
+    bool IsPeerRegistered(uint32_t peer);
+    uint32_t GetPeerSSRC(uint32_t peer);
+    uint32_t FindPeerBySSRC(uint32_t ssrc);
+
+    // A datagram from the network. True when a known peer sent it and it was handled.
+    bool ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data);
+    bool ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data);
+
+    // `remember`: keep-alive packets continue from this one.
+    bool SendPacket(const RTP_Packet& packet, bool remember);
+    void SendKeepAlive();
+    uint32_t AppRtpSend(const tAppRtpPacket& packet);
+    uint32_t AppRtcpSend(const tAppRtcpPacket& packet);
+    bool SendRtcpApp(const RTCP_Packet& app);
+    uint32_t SendBye();
+    uint32_t SendIntraRequest();
+    void SetRetransmitWindow(uint32_t ms);
+    bool IsRetransmitOff();  // no retransmission can be asked for
+
+    bool SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) override;
+    bool PrepareBeforeFEC(RTP_Packet& packet) override;
+    bool ProcessAfterFEC(RTP_Packet& packet) override;
+
+    // To be called about every ms. True when a step was made, each 500 ms: reports and alarms.
+    bool Process();
+
+    void SetAlarmThresholds(const tPeerAlarmThresholds& thresholds);
+    tPeerAlarmThresholds GetAlarmThresholds();
+    uint32_t GetLastSenderReport(tSenderReport& out);
+    // What this end last reported about the peer, the peer's own report, and what the peer reported
+    // about this end. Each may be null.
+    uint32_t GetPeerReports(uint32_t peer, tReceptionReport* aboutPeer, tSenderReport* ofPeer,
+                            tReceptionReport* byPeer);
+    // The peer that is the same participant as one of another session: by CNAME, else by the time
+    // of its reports. 0: none.
+    uint32_t FindMatchingPeer(const tSdesInfo& identity, const tSenderReport& timing);
+
+    // Items with the capacity of their array in, the number written out; without an array the
+    // number of used entries. The peer map reads received packets, the own map is for sending.
+    bool GetPayloadTypes(tPayloadTypeItem* peerItems, uint32_t* peerCount,
+                         tPayloadTypeItem* ownItems, uint32_t* ownCount);
+    enum KeepMaps : uint32_t { kKeepPeerMap = 1, kKeepOwnMap = 2 };  // else a map starts empty
+    bool SetPayloadTypes(std::span<const tPayloadTypeItem> peerItems,
+                         std::span<const tPayloadTypeItem> ownItems, uint32_t keep);
+    uint32_t GetChannelInfo(tSdesInfo& info);
+    uint32_t SetChannelInfo(tSdesInfo& info);
+    uint32_t GetPeerInfo(uint32_t peer, tSdesInfo& info);
+    uint32_t RegisterAppPayload(uint32_t payloadType, tAppRtpCallback callback, void* context);
+    uint32_t UnregisterAppPayload(uint32_t payloadType);
+    void SetAppRtcpHandler(tAppRtcpCallback callback, void* context);
+
+    void EnableDump(bool on);            // input and output files in the log folder
+    bool SetDumpFile(const char* name);  // all packets into one file; null ends it
+
+private:
+    struct Peer {
+        uint32_t id = 0;
+        uint32_t ssrc = 0;
+        uint32_t lastActivity = 0;
+        uint32_t mask = tSdesInfo::kSsrc;  // what is known of it, but for the mixer
+        uint32_t mixer = 0;                // through which alone it is heard; read it with MixerOf
+        uint32_t address = 0;
+        uint16_t port = 0;
+        bool silent = false;             // its alarm was raised
+        std::vector<std::string> texts;  // empty until the first item arrives
+
+        // Their ages hold the tick, until somebody asks.
+        tReceptionReport aboutPeer{};
+        tSenderReport ofPeer{};
+        tReceptionReport byPeer{};
+
+        struct RateSample {
+            uint32_t all;
+            uint32_t lost;
+        };
+        std::array<RateSample, 5> rates{};
+        uint32_t nextRate = 0;
+        uint32_t rateCount = 0;
+        double PushRate(RateSample sample);
+    };
+    struct SentPacket;
+    struct SentReport {
+        uint32_t ntpMiddle;
+        uint32_t tick;
+    };
+    struct AppPayload {
+        uint8_t payloadType;
+        tAppRtpCallback callback;
+        void* context;
+    };
+    struct SourceEvent {
+        uint32_t peer;  // 0: the own SSRC changed
+        uint32_t oldSsrc;
+        uint32_t ssrc;
+    };
+
+    // RTP_Callbacks, under both locks: they only note what the listener will hear.
+    uint32_t OnNewSource(RTP_Channel& channel, const RTP_SourceInfo& source) override;
+    void OnSsrcCollision(RTP_Channel& channel, uint32_t oldSsrc, uint32_t newSsrc) override;
+    bool CountsInStatistics(const RTP_Packet& packet) override;
+
+    // Runs `call` under the library lock, tells the listener of new sources and logs an error.
+    template <typename Call>
+    bool Library(const char* name, Call call) {
+        tLockGuard library(libraryLock_);
+        const RTP_Error error = call();
+        library.unlock();
+        DeliverSourceEvents();
+        return CheckLibrary(name, error);
+    }
+    void DeliverSourceEvents();
+    bool CheckLibrary(const char* name, RTP_Error error);
+
+    bool AddLibraryChannel();
+    void CloseLibrary();
+    RTP_ChannelParams DefaultChannelParams();
+    void RemoveAllPeers();
+    void RemovePeer(std::map<uint32_t, Peer>::iterator peer);
+    void OnActivity(Peer& peer, uint32_t now);
+    Peer* FindPeer(uint32_t id);
+    uint32_t MixerOf(const Peer& peer) const;  // 0: heard directly, or the mixer is gone
+
+    using CipherCall = uint32_t (tPacketCipher::*)(std::span<const uint8_t>, std::span<uint8_t>);
+    // Empty when the cipher refuses; the bytes as they are without a cipher.
+    std::span<uint8_t> RunCipher(CipherCall call, std::span<uint8_t> input,
+                                 std::vector<uint8_t>& room, size_t roomSize);
+    void NotePeerAddress(Peer& peer, const RTP_Address& sender);
+    void NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now);
+    void Dispatch(RTP_Packet& packet);
+    void HandleRtcp(const RTCP_Packet& record, uint32_t now);
+    void HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now);
+    void HandleSdes(const RTCP_Packet& record, uint32_t now);
+    void HandleBye(const RTCP_Packet& record);
+    void HandleApp(const RTCP_Packet& record, uint32_t now);
+    void UpdatePeerText(Peer& peer, const RTCP_SdesItem& item);
+
+    bool PackAndSend(const RTP_Packet& packet, bool keep);
+    bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep);
+    void KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
+                               uint32_t now);
+    void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks);
+    void AgeHistory(uint32_t now);
+    void ClearHistory();
+    bool SendRtcp(std::span<uint8_t> compound);
+    bool PackAndSendRtcp(std::span<const RTCP_Packet> records);
+    RTCP_Packet& StartReceiverReport();  // the first of outRecords_; returns the second
+    // Into outRecords_ and `out`. The bytes written, 0 after an error.
+    uint32_t PackReadyPackets(std::span<uint8_t> out, uint32_t& count);
+
+    void SendDueReport(uint32_t now);
+    void RecordSentReport(const RTCP_Packet& report, uint32_t now);
+    bool FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const;
+    void CheckSilence(uint32_t now);
+    void CheckRates(uint32_t now);
+    void RemoveSilentPeers(uint32_t now);
+
+    bool ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map);
+    void DropRemappedAppPayloads();
+    void TellPayloadMaps();
+    AppPayload* FindAppPayload(uint32_t payloadType);
+
+    void OpenDumpFiles();
+    void CloseDumpFiles();
+    void DumpRtp(tWin32File& file, std::span<uint8_t> packet, uint32_t codecType, uint32_t now);
+    void DumpRtcp(std::span<const uint8_t> compound);
+
+    const uint32_t channelId_;
+    tRawPool& pool_;
+    tiCodecClockInfo& codecs_;
+    tiPlayoutInfo* const playout_;
+    tiNotificationPost* const notifier_;
+    const Clock& clock_;
+    tLog log_;
+
+    tLock lock_{LockRank::Session, "session"};
+    tiSessionListener* listener_ = nullptr;
+    tTransport* transport_ = nullptr;
+    tPacketCipher* cipher_ = nullptr;
+    bool video_ = false;
+    std::atomic<bool> rtcpEnabled_{false};
+
+    // The library's state, and the maps that it reads. Changed under both locks, so that either is
+    // enough to read.
+    tLock libraryLock_{LockRank::RtpLibrary, "RTP library"};
+    std::unique_ptr<RTP_MultiSession> library_;
+    RTP_Channel* channel_ = nullptr;
+    tPayloadMap peerMap_{};
+    tPayloadMap ownMap_{};
+
+    std::map<uint32_t, Peer> peers_;
+    std::map<uint32_t, uint32_t> peersBySsrc_;
+    std::vector<SourceEvent> sourceEvents_;
+
+    uint32_t reportStepTick_;
+    uint32_t timeoutStepTick_;
+    uint32_t rateStepTick_ = 0;
+    uint32_t peerTimeoutMs_ = 30000;
+    tPeerAlarmThresholds thresholds_;
+    static constexpr size_t kSentReports = 11;  // the last one and ten before it
+    std::vector<SentReport> sentReports_;       // newest first
+    tSenderReport lastSenderReport_{};
+
+    uint16_t lastSequence_ = 0;
+    uint64_t lastTimestamp_ = 0;
+    SentPacket* oldestSent_ = nullptr;
+    SentPacket* newestSent_ = nullptr;
+    std::atomic<uint32_t> retransmitWindowMs_{1000};
+
+    std::vector<AppPayload> appPayloads_;
+    tAppRtcpCallback appRtcpCallback_ = nullptr;
+    void* appRtcpContext_ = nullptr;
+
+    bool dumping_ = false;
+    tWin32File inputDump_;
+    tWin32File outputDump_;
+    uint32_t dumpWriter_ = 0;
+
+    // Room that is used again, so that packets cost no allocation.
+    std::vector<uint8_t> wire_;
+    std::vector<uint8_t> encrypted_;
+    std::vector<uint8_t> plain_;
+    std::vector<uint8_t> dumpRecord_;
+    std::vector<RTCP_Packet> inRecords_;
+    std::vector<RTCP_Packet> outRecords_;
+};

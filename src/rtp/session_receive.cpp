@@ -1,0 +1,235 @@
+#include <algorithm>
+
+#include "base/owed_calls.h"
+#include "rtp/app_check_code.h"
+#include "rtp/session.h"
+#include "rtp/transport.h"
+
+namespace {
+
+constexpr uint32_t kMaxPayload = 8000;
+
+}  // namespace
+
+std::span<uint8_t> tSession::RunCipher(CipherCall call, std::span<uint8_t> input,
+                                       std::vector<uint8_t>& room, size_t roomSize) {
+    if (cipher_ == nullptr) return input;
+    if (room.size() < roomSize) room.resize(roomSize);
+    const std::span<uint8_t> output = std::span(room).first(roomSize);
+    const tClientCallScope scope(ClientCall::Data);
+    const uint32_t size = (cipher_->*call)(input, output);
+    return size <= output.size() ? output.first(size) : std::span<uint8_t>();
+}
+
+bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return false;
+    data = RunCipher(&tPacketCipher::DecryptRTP, data, plain_, 2 * data.size());
+    if (data.empty()) return false;
+
+    const uint32_t now = clock_.TickMs();
+    RTP_Packet packet;
+    packet.buffer = data.data();
+    packet.packetSize = static_cast<uint32_t>(data.size());
+    if (!Library("RTP_MultiSessionUnpack",
+                 [&] { return RTP_MultiSessionUnpack(*channel_, packet, sender, now); })) {
+        return false;
+    }
+    if (packet.payloadSize > kMaxPayload) {
+        log_.Print(kLogWarnings, "Invalid payload size, %u", packet.payloadSize);
+        return false;
+    }
+    Peer* const peer = FindPeer(packet.source);
+    if (peer == nullptr) return false;
+    OnActivity(*peer, now);
+    NotePeerAddress(*peer, sender);
+    NoteMixing(*peer, packet, now);
+    DumpRtp(inputDump_, data, packet.codecType, now);
+
+    packet.participantKey = peer->ssrc;
+    packet.streamKey = channelId_;
+    Dispatch(packet);
+    return true;
+}
+
+void tSession::OnActivity(Peer& peer, uint32_t now) {
+    peer.lastActivity = now;
+    if (!peer.silent) return;
+    peer.silent = false;
+    if (notifier_) notifier_->PostChannelEvent(kPeerHeard, channelId_, peer.id);
+}
+
+void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender) {
+    peer.mask |= tSdesInfo::kAddress | tSdesInfo::kPort;
+    peer.address = sender.ipv4;
+    peer.port = sender.port;
+}
+
+void tSession::NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now) {
+    if (peer.mixer != 0) {
+        LogPrintfSafe(&log_, kLogFull, "Peer (%08X) unmixed from (%08X)", peer.id, peer.mixer);
+        peer.mixer = 0;
+    }
+    for (size_t i = 0; i < packet.csrcCount; ++i) {
+        Peer* const contributor = FindPeer(packet.csrcSources[i]);
+        if (contributor == nullptr) continue;
+        OnActivity(*contributor, now);
+        if (contributor == &peer) continue;
+        if (contributor->mixer == 0) {
+            LogPrintfSafe(&log_, kLogFull, "Peer (%08X) mixed to (%08X)", contributor->id, peer.id);
+        }
+        contributor->mixer = peer.id;
+    }
+}
+
+void tSession::Dispatch(RTP_Packet& packet) {
+    if (const AppPayload* const app = FindAppPayload(packet.payloadType)) {
+        const tAppRtpPacket record{packet.marker,      packet.payloadType,
+                                   packet.sequence,    static_cast<uint32_t>(packet.rtpTimestamp),
+                                   packet.payloadSize, packet.payload};
+        const tClientCallScope scope(ClientCall::Data);
+        app->callback(app->context, channelId_, packet.source, &record);
+    } else if (listener_ == nullptr) {
+        return;
+    } else if (packet.codecType == TAV_STAT) {
+        listener_->OnArsFeedback(packet.source, {packet.payload, packet.payloadSize});
+    } else {
+        listener_->OnMediaPacket(packet);
+    }
+}
+
+bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return false;
+    data = RunCipher(&tPacketCipher::DecryptRTCP, data, plain_, 2 * data.size());
+
+    const uint32_t now = clock_.TickMs();
+    uint32_t count = 0;
+    if (!CheckLibrary("RTCP_MultiSessionCalcPacketsInBuffer",
+                      RTCP_MultiSessionCalcPacketsInBuffer(data, count))) {
+        return false;
+    }
+    if (inRecords_.size() < count) inRecords_.resize(count);
+    const std::span<RTCP_Packet> records = std::span(inRecords_).first(count);
+    if (!Library("RTCP_MultiSessionUnpack",
+                 [&] { return RTCP_MultiSessionUnpack(*channel_, data, records, sender, now); })) {
+        return false;
+    }
+    DumpRtcp(data);
+    for (const RTCP_Packet& record : records) HandleRtcp(record, now);
+    return true;
+}
+
+void tSession::HandleRtcp(const RTCP_Packet& record, uint32_t now) {
+    const bool aboutUs = channel_ != nullptr && record.media == channel_->id;
+    switch (record.type) {
+        case RTCP_Packet::kIntraRequest:
+            if (record.size == 8 && listener_) listener_->OnIntraRequest();
+            break;
+        case RTCP_Packet::kSenderReport:
+        case RTCP_Packet::kReceiverReport:
+            if (Peer* const peer = FindPeer(record.sender)) HandleReportBlocks(*peer, record, now);
+            break;
+        case RTCP_Packet::kSdes:
+            HandleSdes(record, now);
+            break;
+        case RTCP_Packet::kBye:
+            HandleBye(record);
+            break;
+        case RTCP_Packet::kApp:
+            HandleApp(record, now);
+            break;
+        case RTCP_Packet::kRtpFeedback:
+            if (aboutUs && record.format == RTCP_Packet::kGenericNack) {
+                Retransmit(FindPeer(record.sender) ? record.sender : 0, record.nacks);
+            }
+            break;
+        case RTCP_Packet::kPayloadFeedback:
+            if (aboutUs && record.format == RTCP_Packet::kPictureLoss && listener_) {
+                listener_->OnIntraRequest();
+            }
+            break;
+        default:
+            break;
+    }
+}
+
+void tSession::HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now) {
+    OnActivity(peer, now);
+    if (record.type == RTCP_Packet::kSenderReport) {
+        peer.ofPeer = {now,
+                       static_cast<uint32_t>(record.ntpTime >> 32),
+                       static_cast<uint32_t>(record.ntpTime),
+                       record.rtpTimestamp,
+                       record.packetCount,
+                       record.octetCount};
+    }
+    int64_t roundTrip = 0;
+    for (const RTCP_ReportBlock& block : record.reports) {
+        if (block.source != channel_->id) continue;
+        peer.byPeer = {now,
+                       block.fractionLost,
+                       block.lost,
+                       block.highestSequence,
+                       block.jitter,
+                       block.lastReport,
+                       block.sinceLastReport,
+                       0};
+        uint32_t sent = 0;
+        if (block.lastReport != 0 && FindSentReport(block.lastReport, sent)) {
+            const int64_t elapsed = int64_t{now - sent} * 65536 / 1000;
+            roundTrip = std::max(roundTrip, elapsed - block.sinceLastReport);
+        }
+        peer.byPeer.roundTrip = static_cast<uint32_t>(roundTrip);
+    }
+}
+
+void tSession::HandleSdes(const RTCP_Packet& record, uint32_t now) {
+    for (const RTCP_SdesChunk& chunk : record.chunks) {
+        Peer* const peer = FindPeer(chunk.source);
+        if (peer == nullptr) continue;
+        OnActivity(*peer, now);
+        for (const RTCP_SdesItem& item : record.ItemsOf(chunk)) UpdatePeerText(*peer, item);
+    }
+}
+
+void tSession::HandleBye(const RTCP_Packet& record) {
+    for (const RTCP_ByeEntry& bye : record.byes) {
+        const auto peer = peers_.find(bye.source);
+        if (peer == peers_.end()) continue;
+        log_.Print(kLogWarnings, "Peer Removed by RTCP BYE: id=%08X; SSRC=%u", peer->first,
+                   peer->second.ssrc);
+        RemovePeer(peer);
+    }
+}
+
+void tSession::HandleApp(const RTCP_Packet& record, uint32_t now) {
+    Peer* const peer = FindPeer(record.sender);
+    if (peer == nullptr) return;
+    OnActivity(*peer, now);
+    if (VerifyRtcpAppCheckCode(record)) {
+        if (listener_) listener_->OnArsFeedback(peer->id, record.data);
+    } else if (appRtcpCallback_) {
+        tAppRtcpPacket app{
+            record.format, {}, static_cast<uint32_t>(record.data.size()), record.data.data()};
+        std::ranges::copy(record.name, app.name);
+        const tClientCallScope scope(ClientCall::Data);
+        appRtcpCallback_(appRtcpContext_, channelId_, peer->id, &app);
+    }
+}
+
+void tSession::UpdatePeerText(Peer& peer, const RTCP_SdesItem& item) {
+    constexpr size_t kLongest = 254;
+    const size_t index = static_cast<size_t>(item.type) - 1;
+    const uint32_t bit = tSdesInfo::kCname << index;
+    const bool isPriv = item.type == SdesType::Priv;
+    const std::string_view first = (isPriv ? item.prefix : item.text).substr(0, kLongest);
+    const std::string_view second = isPriv ? item.text.substr(0, kLongest) : std::string_view();
+
+    const bool empty = first.empty() && second.empty();
+    if (empty && !(peer.mask & bit)) return;
+    peer.mask = empty ? peer.mask & ~bit : peer.mask | bit;
+    if (peer.texts.empty()) peer.texts.resize(tSdesInfo::kTexts);
+    peer.texts[index] = first;
+    if (isPriv) peer.texts[index + 1] = second;
+}

@@ -1,0 +1,254 @@
+#include <algorithm>
+#include <utility>
+
+#include "rtp/rtp_library.h"
+#include "rtp/session.h"
+#include "rtp/transport.h"
+
+namespace {
+
+constexpr uint32_t kMaxAppPayload = 1400;
+constexpr uint32_t kLongestWindowMs = 3000;
+
+}  // namespace
+
+// A sent packet as it went out. It lies in a block of the pool, its bytes behind it.
+struct tSession::SentPacket {
+    SentPacket* next;
+    uint32_t tick;
+    uint32_t length;
+    uint32_t codecType;
+    uint16_t sequence;
+
+    std::span<uint8_t> Bytes() { return {reinterpret_cast<uint8_t*>(this + 1), length}; }
+};
+
+bool tSession::SendPacket(const RTP_Packet& packet, bool remember) {
+    tLockGuard guard(lock_);
+    if (remember) {
+        lastTimestamp_ = packet.mediaTimestamp;
+        lastSequence_ = packet.sequence;
+    }
+    return PackAndSend(packet, true);
+}
+
+bool tSession::PackAndSend(const RTP_Packet& packet, bool keep) {
+    if (channel_ == nullptr) return false;
+    const uint32_t size = RTP_WireSize(packet);
+    if (wire_.size() < size + 16) wire_.resize(size + 16);
+    RTP_Packet record;
+    record.buffer = wire_.data();
+    record.packetSize = static_cast<uint32_t>(wire_.size());
+    if (!RTP_CopyPacket(record, packet, false)) return false;
+    if (record.source == 0) record.source = channel_->id;
+
+    if (!Library("RTP_MultiSessionPack",
+                 [&] { return RTP_MultiSessionPack(*channel_, record, clock_.TickMs()); })) {
+        return false;
+    }
+    return SendWire(std::span(wire_).first(record.packetSize), record, keep);
+}
+
+bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep) {
+    const uint32_t now = clock_.TickMs();
+    DumpRtp(outputDump_, wire, packet.codecType, now);
+    wire = RunCipher(&tPacketCipher::EncryptRTP, wire, encrypted_, 2 * wire.size() + 64);
+    if (wire.empty()) return false;
+    if (keep && video_ && rtcpEnabled_ && !packet.isFec && packet.codecType != TAV_STAT) {
+        KeepForRetransmission(packet, wire, now);
+    }
+    if (transport_) transport_->SendRTP(wire);
+    return true;
+}
+
+void tSession::KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
+                                     uint32_t now) {
+    if (retransmitWindowMs_ == 0) return;
+    void* const block = pool_.Alloc(sizeof(SentPacket) + wire.size());
+    if (block == nullptr) return;
+    SentPacket* const entry = ::new (block) SentPacket{
+        nullptr, now, static_cast<uint32_t>(wire.size()), packet.codecType, packet.sequence};
+    std::ranges::copy(wire, entry->Bytes().begin());
+    (newestSent_ ? newestSent_->next : oldestSent_) = entry;
+    newestSent_ = entry;
+}
+
+void tSession::AgeHistory(uint32_t now) {
+    const uint32_t window = retransmitWindowMs_;
+    while (oldestSent_ && static_cast<int32_t>(now - oldestSent_->tick - window) >= 0) {
+        FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
+    }
+    if (oldestSent_ == nullptr) newestSent_ = nullptr;
+}
+
+void tSession::ClearHistory() {
+    while (oldestSent_) FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
+    newestSent_ = nullptr;
+}
+
+void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks) {
+    // Marking them first sends each packet once, however often the request names it.
+    std::array<uint64_t, 1024> wanted{};
+    const auto want = [&](uint32_t sequence) {
+        wanted[(sequence & 0xFFFF) / 64] |= uint64_t{1} << (sequence % 64);
+    };
+    for (const RTCP_Nack& nack : nacks) {
+        want(nack.pid);
+        for (uint32_t bit = 0; bit < 16; ++bit) {
+            if (nack.blp >> bit & 1) want(nack.pid + bit + 1u);
+        }
+    }
+    const uint32_t now = clock_.TickMs();
+    AgeHistory(now);
+    for (SentPacket* entry = oldestSent_; entry; entry = entry->next) {
+        if (!(wanted[entry->sequence / 64] >> (entry->sequence % 64) & 1)) continue;
+        DumpRtp(outputDump_, entry->Bytes(), entry->codecType, now);
+        if (transport_) transport_->SendRTP(entry->Bytes());
+        if (listener_) listener_->OnRetransmit(peer, entry->length, entry->sequence);
+    }
+}
+
+void tSession::SetRetransmitWindow(uint32_t ms) {
+    tLockGuard guard(lock_);
+    retransmitWindowMs_ = std::min(ms, kLongestWindowMs);
+    if (ms == 0) ClearHistory();
+}
+
+bool tSession::IsRetransmitOff() {
+    return !rtcpEnabled_ || retransmitWindowMs_ == 0;
+}
+
+void tSession::SendKeepAlive() {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return;
+    RTP_Packet packet;
+    packet.codecType = CT_G711_ULAW;
+    packet.mediaTimestamp = packet.rtpTimestamp = lastTimestamp_;
+    packet.sequence = lastSequence_;
+    if (std::ranges::find(ownMap_, packet.codecType, &tPayloadMapEntry::codecType) !=
+        ownMap_.end()) {
+        PackAndSend(packet, false);
+        return;
+    }
+    // No map has the codec by default, and nobody is to play this.
+    std::array<uint8_t, RTP_Packet::kHeaderSize> wire{0x80};
+    WriteBig16(&wire[2], packet.sequence);
+    WriteBig32(&wire[4], static_cast<uint32_t>(packet.rtpTimestamp));
+    WriteBig32(&wire[8], GetSSRC());
+    SendWire(wire, packet, false);
+}
+
+uint32_t tSession::AppRtpSend(const tAppRtpPacket& packet) {
+    if (packet.length > kMaxAppPayload || (packet.length != 0 && packet.payload == nullptr))
+        return 3;
+    tLockGuard guard(lock_);
+    if (FindAppPayload(packet.payloadType) == nullptr) return 14;
+    if (channel_ == nullptr) return 10;
+    RTP_Packet record;
+    record.codecType = CT_APPLICATION + packet.payloadType;
+    record.marker = packet.marker != 0;
+    record.sequence = packet.sequence;
+    record.mediaTimestamp = record.rtpTimestamp = packet.timestamp;
+    record.payload = static_cast<uint8_t*>(const_cast<void*>(packet.payload));  // only read
+    record.payloadSize = packet.length;
+    return PackAndSend(record, false) ? 0 : 1;
+}
+
+uint32_t tSession::AppRtcpSend(const tAppRtcpPacket& packet) {
+    if (packet.length != 0 && packet.data == nullptr) return 1;
+    RTCP_Packet app;
+    app.format = packet.subtype;
+    std::ranges::copy(packet.name, app.name.begin());
+    app.data = {static_cast<const uint8_t*>(packet.data), packet.length};
+    return SendRtcpApp(app) ? 0 : 1;
+}
+
+bool tSession::SendRtcpApp(const RTCP_Packet& app) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return false;
+    outRecords_[0] = app;
+    outRecords_[0].type = RTCP_Packet::kApp;
+    outRecords_[0].sender = 0;
+    return PackAndSendRtcp(std::span(outRecords_).first(1));
+}
+
+bool tSession::PackAndSendRtcp(std::span<const RTCP_Packet> records) {
+    std::array<uint8_t, kMaxRtcpSize> compound;
+    uint32_t size = 0;
+    return Library("RTCP_MultiSessionPack",
+                   [&] {
+                       return RTCP_MultiSessionPack(*channel_, records, compound, size,
+                                                    clock_.TickMs());
+                   }) &&
+           SendRtcp(std::span(compound).first(size));
+}
+
+bool tSession::SendRtcp(std::span<uint8_t> compound) {
+    if (compound.empty() || transport_ == nullptr) return false;
+    DumpRtcp(compound);
+    compound =
+        RunCipher(&tPacketCipher::EncryptRTCP, compound, encrypted_, 2 * compound.size() + 256);
+    if (compound.empty()) return false;
+    transport_->SendRTCP(compound);
+    return true;
+}
+
+RTCP_Packet& tSession::StartReceiverReport() {
+    for (RTCP_Packet& record : outRecords_) record.Clear();
+    outRecords_[0].type = RTCP_Packet::kReceiverReport;
+    outRecords_[0].senderSsrc = GetSSRC();
+    return outRecords_[1];
+}
+
+uint32_t tSession::SendBye() {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 10;
+    if (!rtcpEnabled_) return 17;
+    RTCP_Packet& bye = StartReceiverReport();
+    bye.type = RTCP_Packet::kBye;
+    bye.byes.push_back({outRecords_[0].senderSsrc, 0});
+    return PackAndSendRtcp(std::span(outRecords_).first(2)) ? 0 : 1;
+}
+
+bool tSession::SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) {
+    tLockGuard guard(lock_);
+    const bool isFeedback = feedback.type == RTCP_Packet::kApp ||
+                            feedback.type == RTCP_Packet::kRtpFeedback ||
+                            feedback.type == RTCP_Packet::kPayloadFeedback;
+    if (!isFeedback || channel_ == nullptr || !rtcpEnabled_ || FindPeer(peer) == nullptr)
+        return false;
+    RTCP_Packet& record = StartReceiverReport();
+    record = feedback;
+    record.sender = 0;
+    record.media = peer;
+    return PackAndSendRtcp(std::span(outRecords_).first(2));
+}
+
+uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
+    const uint32_t now = clock_.TickMs();
+    uint32_t size = 0;
+    if (!Library("RTCP_MultiSessionGetReadyPackets", [&] {
+            return RTCP_MultiSessionGetReadyPackets(*channel_, outRecords_, count, now);
+        })) {
+        return 0;
+    }
+    const auto records = std::span(outRecords_).first(count);
+    const bool packed = Library("RTCP_MultiSessionPack", [&] {
+        return RTCP_MultiSessionPack(*channel_, records, out, size, now);
+    });
+    return packed ? size : 0;
+}
+
+uint32_t tSession::SendIntraRequest() {
+    constexpr uint32_t kSize = 8;
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 10;
+    if (!rtcpEnabled_) return 17;
+    std::array<uint8_t, kMaxRtcpSize> compound;
+    uint32_t count = 0;
+    const uint32_t size = PackReadyPackets(compound, count);
+    if (size == 0 || size + kSize > compound.size()) return 1;
+    WriteBig32(&compound[size], 0x80C00001);
+    WriteBig32(&compound[size + 4], GetSSRC());
+    return SendRtcp(std::span(compound).first(size + kSize)) ? 0 : 1;
+}

@@ -1,0 +1,205 @@
+#include <algorithm>
+#include <cstring>
+
+#include "base/text.h"
+#include "rtp/session.h"
+
+namespace {
+
+constexpr size_t kMaxAppPayloads = 16;
+constexpr uint32_t kItemMask = 0xFF1;   // SSRC and texts
+constexpr uint32_t kPeerMask = 0x3FF5;  // these, the mixer and the address
+
+std::string_view TextOf(const tSdesInfo& info, size_t item) {
+    return {info.texts[item], strnlen(info.texts[item], sizeof info.texts[item])};
+}
+
+void CopyText(tSdesInfo& info, size_t item, const std::string& text) {
+    SafeStrCpy(info.texts[item], text.c_str(), sizeof info.texts[item]);
+}
+
+// With items the count is their room first, then how many were copied.
+bool ListMap(const tPayloadMap& map, tPayloadTypeItem* items, uint32_t* count) {
+    if (count == nullptr) return items == nullptr;
+    const uint32_t room = items ? *count : 0xFFFFFFFF;
+    *count = 0;
+    for (size_t type = 0; type < map.size() && *count < room; ++type) {
+        if (map[type].codecType == CT_NONE) continue;
+        if (items)
+            items[*count] = {map[type].codecType, static_cast<uint8_t>(type), map[type].rtpRate};
+        ++*count;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool tSession::GetPayloadTypes(tPayloadTypeItem* peerItems, uint32_t* peerCount,
+                               tPayloadTypeItem* ownItems, uint32_t* ownCount) {
+    tLockGuard guard(lock_);
+    return ListMap(peerMap_, peerItems, peerCount) && ListMap(ownMap_, ownItems, ownCount);
+}
+
+bool tSession::ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map) {
+    for (const tPayloadTypeItem& item : items) {
+        if (item.codecType == CT_NONE) continue;
+        if (item.payloadType < map.size()) {
+            tPayloadMapEntry entry{item.codecType, 0, 0, 0};
+            if (!codecs_.GetCodecClockInfo(item.codecType, &entry.rtpRate, &entry.mediaRate,
+                                           &entry.flags)) {
+                return false;
+            }
+            if (item.clockRate != 0) entry.rtpRate = item.clockRate;
+            map[item.payloadType] = entry;
+        } else {
+            for (tPayloadMapEntry& entry : map) {
+                if (entry.codecType == item.codecType) entry.codecType = CT_NONE;
+            }
+        }
+    }
+    return true;
+}
+
+bool tSession::SetPayloadTypes(std::span<const tPayloadTypeItem> peerItems,
+                               std::span<const tPayloadTypeItem> ownItems, uint32_t keep) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return false;
+    tPayloadMap peerMap = keep & kKeepPeerMap ? peerMap_ : tPayloadMap{};
+    tPayloadMap ownMap = keep & kKeepOwnMap ? ownMap_ : tPayloadMap{};
+    if (!ApplyItems(peerItems, peerMap) || !ApplyItems(ownItems, ownMap)) return false;
+
+    const bool set = Library("RTP_MultiSessionSetChannelParams", [&] {
+        RTP_ChannelParams params;
+        params.flags = RTP_ChannelParams::kPayloadMap;
+        params.payloadMap = &ownMap_;
+        std::swap(ownMap_, ownMap);
+        const RTP_Error error = RTP_MultiSessionSetChannelParams(*channel_, params);
+        if (error == RTP_Error::Ok) {
+            peerMap_ = peerMap;
+        } else {
+            std::swap(ownMap_, ownMap);
+        }
+        return error;
+    });
+    if (!set) return false;
+    DropRemappedAppPayloads();
+    TellPayloadMaps();
+    return true;
+}
+
+void tSession::TellPayloadMaps() {
+    if (listener_ == nullptr) return;
+    listener_->OnPayloadMap(peerMap_, true);
+    listener_->OnPayloadMap(ownMap_, false);
+}
+
+void tSession::DropRemappedAppPayloads() {
+    std::erase_if(appPayloads_, [&](const AppPayload& app) {
+        const uint32_t codecType = CT_APPLICATION + app.payloadType;
+        const bool inPeerMap = peerMap_[app.payloadType].codecType == codecType;
+        const bool inOwnMap = ownMap_[app.payloadType].codecType == codecType;
+        if (inPeerMap && inOwnMap) return false;
+        tLockGuard library(libraryLock_);
+        if (inPeerMap) peerMap_[app.payloadType] = {};
+        if (inOwnMap) ownMap_[app.payloadType] = {};
+        return true;
+    });
+}
+
+tSession::AppPayload* tSession::FindAppPayload(uint32_t payloadType) {
+    const auto app = std::ranges::find(appPayloads_, payloadType, &AppPayload::payloadType);
+    return app == appPayloads_.end() ? nullptr : &*app;
+}
+
+uint32_t tSession::RegisterAppPayload(uint32_t payloadType, tAppRtpCallback callback,
+                                      void* context) {
+    if (callback == nullptr) return 3;
+    tLockGuard guard(lock_);
+    if (payloadType >= peerMap_.size() || FindAppPayload(payloadType)) return 14;
+    if (appPayloads_.size() == kMaxAppPayloads) return 1;
+    {
+        tLockGuard library(libraryLock_);
+        peerMap_[payloadType] = ownMap_[payloadType] = {CT_APPLICATION + payloadType, 8000, 8000,
+                                                        tPayloadMapEntry::kNoStatistics};
+    }
+    appPayloads_.push_back({static_cast<uint8_t>(payloadType), callback, context});
+    return 0;
+}
+
+uint32_t tSession::UnregisterAppPayload(uint32_t payloadType) {
+    tLockGuard guard(lock_);
+    AppPayload* const app = FindAppPayload(payloadType);
+    if (app == nullptr) return 14;
+    *app = appPayloads_.back();
+    appPayloads_.pop_back();
+    tLockGuard library(libraryLock_);
+    peerMap_[payloadType] = ownMap_[payloadType] = {};
+    return 0;
+}
+
+void tSession::SetAppRtcpHandler(tAppRtcpCallback callback, void* context) {
+    tLockGuard guard(lock_);
+    appRtcpCallback_ = callback;
+    appRtcpContext_ = context;
+}
+
+uint32_t tSession::GetChannelInfo(tSdesInfo& info) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 10;
+    const uint32_t asked = std::exchange(info.mask, 0) & kItemMask;
+    const RTP_ChannelParams params = RTP_MultiSessionGetChannelParams(*channel_);
+    if (asked & tSdesInfo::kSsrc) {
+        info.ssrc = params.ssrc;
+        info.mask |= tSdesInfo::kSsrc;
+    }
+    for (size_t i = 0; i < tSdesInfo::kTexts; ++i) {
+        // Both texts of PRIV have one bit.
+        const uint32_t bit = std::min<uint32_t>(tSdesInfo::kCname << i, tSdesInfo::kPriv);
+        if (!(asked & bit)) continue;
+        CopyText(info, i, params.texts[i]);
+        if (!params.texts[i].empty()) info.mask |= bit;
+    }
+    return 0;
+}
+
+uint32_t tSession::SetChannelInfo(tSdesInfo& info) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 10;
+    info.mask &= kItemMask;
+    RTP_ChannelParams params;
+    params.ssrc = info.ssrc;
+    if (info.mask & tSdesInfo::kSsrc) params.flags |= RTP_ChannelParams::kSsrc;
+    for (size_t i = 0; i < tSdesInfo::kTexts; ++i) {
+        const uint32_t bit = std::min<uint32_t>(tSdesInfo::kCname << i, tSdesInfo::kPriv);
+        params.texts[i] = TextOf(info, i);
+        // An empty text changes nothing, but for PRIV, which it takes away.
+        if ((info.mask & bit) && (bit == tSdesInfo::kPriv || !params.texts[i].empty())) {
+            params.flags |= bit;
+        }
+    }
+    if (params.flags == 0) return 0;
+    const bool set = Library("RTP_MultiSessionSetChannelParams",
+                             [&] { return RTP_MultiSessionSetChannelParams(*channel_, params); });
+    if (!set) info.mask = 0;
+    return set ? 0 : 1;
+}
+
+uint32_t tSession::GetPeerInfo(uint32_t peer, tSdesInfo& info) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 10;
+    const Peer* const found = FindPeer(peer);
+    if (found == nullptr) return 16;
+    const uint32_t mixer = MixerOf(*found);
+    uint32_t known = found->mask;
+    if (mixer != 0) known |= tSdesInfo::kMixer;
+    info.mask &= known & kPeerMask;
+    if (info.mask & tSdesInfo::kSsrc) info.ssrc = found->ssrc;
+    if (info.mask & tSdesInfo::kMixer) info.mixer = mixer;
+    if (info.mask & tSdesInfo::kAddress) info.address = found->address;
+    if (info.mask & tSdesInfo::kPort) info.port = found->port;
+    for (size_t i = 0; i < tSdesInfo::kTexts; ++i) {
+        const uint32_t bit = std::min<uint32_t>(tSdesInfo::kCname << i, tSdesInfo::kPriv);
+        if (info.mask & bit) CopyText(info, i, found->texts[i]);
+    }
+    return 0;
+}

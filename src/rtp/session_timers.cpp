@@ -1,0 +1,214 @@
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "rtp/session.h"
+
+namespace {
+
+constexpr int32_t kReportStepMs = 500;
+constexpr uint32_t kTimeoutStepMs = 5000;
+constexpr uint32_t kRateStepMs = 2001;
+
+// A tick as its age; 0 stays "never".
+template <typename Report>
+Report WithAge(Report report, uint32_t now) {
+    if (report.age != 0) report.age = now - report.age;
+    return report;
+}
+
+uint64_t NtpOf(const tSenderReport& report) {
+    return uint64_t{report.ntpSeconds} << 32 | report.ntpFraction;
+}
+
+// How far apart two sender reports were made, in ms, if their senders have one clock.
+int64_t Distance(const tSenderReport& a, const tSenderReport& b) {
+    const int64_t difference = static_cast<int64_t>(NtpOf(a) - NtpOf(b));
+    return (difference * 1000 >> 32) - int64_t{b.age} + int64_t{a.age};
+}
+
+}  // namespace
+
+bool tSession::Process() {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return false;
+    const uint32_t now = clock_.TickMs();
+    AgeHistory(now);
+    if (static_cast<int32_t>(now - reportStepTick_) < kReportStepMs) return false;
+    reportStepTick_ = now;
+    SendDueReport(now);
+    CheckSilence(now);
+    CheckRates(now);
+    if (now - timeoutStepTick_ >= kTimeoutStepMs) {
+        timeoutStepTick_ = now;
+        RemoveSilentPeers(now);
+    }
+    return true;
+}
+
+void tSession::SendDueReport(uint32_t now) {
+    bool due = false;
+    Library("RTCP_MultiSessionIsReportDue", [&] {
+        due = RTCP_MultiSessionIsReportDue(*channel_, now);
+        return RTP_Error::Ok;
+    });
+    if (!due) return;
+    std::array<uint8_t, kMaxRtcpSize> compound;
+    uint32_t count = 0;
+    const uint32_t size = PackReadyPackets(compound, count);
+    if (size == 0 || !SendRtcp(std::span(compound).first(size))) return;
+    RecordSentReport(outRecords_[0], now);
+}
+
+void tSession::RecordSentReport(const RTCP_Packet& report, uint32_t now) {
+    if (report.type == RTCP_Packet::kSenderReport) {
+        if (sentReports_.size() == kSentReports) sentReports_.pop_back();
+        sentReports_.insert(sentReports_.begin(),
+                            {static_cast<uint32_t>(report.ntpTime >> 16), now});
+        lastSenderReport_ = {now,
+                             static_cast<uint32_t>(report.ntpTime >> 32),
+                             static_cast<uint32_t>(report.ntpTime),
+                             report.rtpTimestamp,
+                             report.packetCount,
+                             report.octetCount};
+    }
+    for (const RTCP_ReportBlock& block : report.reports) {
+        if (Peer* const peer = FindPeer(block.source)) {
+            peer->aboutPeer = {now,
+                               block.fractionLost,
+                               block.lost,
+                               block.highestSequence,
+                               block.jitter,
+                               block.lastReport,
+                               block.sinceLastReport,
+                               0};
+        }
+    }
+}
+
+bool tSession::FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const {
+    const auto found = std::ranges::find(sentReports_, ntpMiddle, &SentReport::ntpMiddle);
+    if (found == sentReports_.end()) return false;
+    tick = found->tick;
+    return true;
+}
+
+void tSession::CheckSilence(uint32_t now) {
+    if (thresholds_.silenceMs == tPeerAlarmThresholds::kOff) return;
+    for (auto& [id, peer] : peers_) {
+        if (peer.silent || now - peer.lastActivity <= thresholds_.silenceMs) continue;
+        peer.silent = true;
+        if (notifier_) notifier_->PostChannelEvent(kPeerSilent, channelId_, id);
+    }
+}
+
+// The share lost over the last five samples; 0 until there are as many.
+double tSession::Peer::PushRate(RateSample sample) {
+    const size_t size = rates.size();
+    // A counter that went back began anew.
+    if (rateCount != 0 && rates[(nextRate + size - 1) % size].all > sample.all) rateCount = 0;
+    rates[nextRate] = sample;
+    nextRate = (nextRate + 1) % size;
+    rateCount = std::min<uint32_t>(rateCount + 1, size);
+    if (rateCount < size) return 0;
+    const RateSample& oldest = rates[nextRate];
+    const uint32_t all = sample.all - oldest.all;
+    return all == 0 ? 0 : double(sample.lost - oldest.lost) / all;
+}
+
+void tSession::CheckRates(uint32_t now) {
+    constexpr uint32_t kOff = tPeerAlarmThresholds::kOff;
+    if (thresholds_.lossPerMille == kOff && thresholds_.fourthValue == kOff) return;
+    if (now - rateStepTick_ < kRateStepMs || playout_ == nullptr) return;
+    rateStepTick_ = now;
+    const auto post = [&](uint32_t code, uint32_t peer) {
+        if (notifier_) notifier_->PostChannelEvent(code, channelId_, peer);
+    };
+    for (auto& [id, peer] : peers_) {
+        std::array<uint32_t, 4> values{};
+        if (!playout_->GetPlayoutInfo(id, values)) continue;
+        if (thresholds_.lossPerMille != kOff &&
+            static_cast<uint64_t>(peer.PushRate({values[0], values[2]}) * 1000) >
+                thresholds_.lossPerMille) {
+            post(kPeerLoss, id);
+        }
+        if (thresholds_.fourthValue != kOff && values[3] > thresholds_.fourthValue) {
+            post(kPeerFourthAlarm, id);
+        }
+    }
+}
+
+void tSession::RemoveSilentPeers(uint32_t now) {
+    for (auto next = peers_.begin(); next != peers_.end();) {
+        const auto peer = next++;
+        if (now - peer->second.lastActivity < peerTimeoutMs_) continue;
+        log_.Print(kLogWarnings, "Peer Removed by Timeout|id:%08X", peer->first);
+        RemovePeer(peer);
+    }
+}
+
+void tSession::SetAlarmThresholds(const tPeerAlarmThresholds& thresholds) {
+    tLockGuard guard(lock_);
+    thresholds_ = thresholds;
+    // A peer is not forgotten before its silence could be told.
+    if (thresholds.silenceMs != tPeerAlarmThresholds::kOff) {
+        peerTimeoutMs_ = std::max(peerTimeoutMs_, thresholds.silenceMs);
+    }
+}
+
+tPeerAlarmThresholds tSession::GetAlarmThresholds() {
+    tLockGuard guard(lock_);
+    return thresholds_;
+}
+
+uint32_t tSession::GetLastSenderReport(tSenderReport& out) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 1;
+    out = WithAge(lastSenderReport_, clock_.TickMs());
+    return 0;
+}
+
+uint32_t tSession::GetPeerReports(uint32_t peer, tReceptionReport* aboutPeer, tSenderReport* ofPeer,
+                                  tReceptionReport* byPeer) {
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr) return 1;
+    const Peer* const found = FindPeer(peer);
+    if (found == nullptr) return 16;
+    const uint32_t now = clock_.TickMs();
+    if (aboutPeer) *aboutPeer = WithAge(found->aboutPeer, now);
+    if (ofPeer) *ofPeer = WithAge(found->ofPeer, now);
+    if (byPeer) *byPeer = WithAge(found->byPeer, now);
+    return 0;
+}
+
+uint32_t tSession::FindMatchingPeer(const tSdesInfo& identity, const tSenderReport& timing) {
+    constexpr uint32_t kOldestMs = 10000;
+    constexpr int64_t kFarthestSeconds = 10;
+    const auto usable = [](const tSenderReport& report) {
+        return report.age != 0 && report.age <= kOldestMs && NtpOf(report) != 0;
+    };
+    tLockGuard guard(lock_);
+    if (channel_ == nullptr || !usable(timing)) return 0;
+
+    const uint32_t now = clock_.TickMs();
+    const std::string_view cname(identity.texts[0],
+                                 strnlen(identity.texts[0], sizeof identity.texts[0]));
+    uint32_t nearest = 0;
+    int64_t smallest = INT64_MAX;
+    for (const auto& [id, peer] : peers_) {
+        if (identity.mask & peer.mask & tSdesInfo::kCname) {
+            if (peer.texts[0] != cname) continue;
+            const uint32_t mixer = MixerOf(peer);
+            return mixer != 0 ? mixer : id;
+        }
+        const tSenderReport report = WithAge(peer.ofPeer, now);
+        const int64_t seconds = int64_t{timing.ntpSeconds} - report.ntpSeconds;
+        if (!usable(report) || std::abs(seconds) > kFarthestSeconds) continue;
+        const int64_t distance = std::abs(Distance(timing, report));
+        if (distance < smallest) {
+            smallest = distance;
+            nearest = id;
+        }
+    }
+    return nearest;
+}

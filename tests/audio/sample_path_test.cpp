@@ -1,0 +1,221 @@
+#include "audio/sample_path.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "audio/high_pass_filter.h"
+#include "platform/virtual_audio.h"
+#include "signals.h"
+#include "support/allocation_counter.h"
+
+namespace {
+
+// Device layer, sample path and mixer over virtual devices on a turned clock.
+class SamplePathTest : public testing::Test, private tiAudioInterfaceSink, private tiMixerHost {
+protected:
+    SamplePathTest() {
+        backend.SetMicrophone([this](std::span<int16_t> out) {
+            for (int16_t& sample : out) sample = voice.Next();
+        });
+        backend.SetSpeaker([this](std::span<const int16_t> in) { heard.insert(heard.end(), in.begin(), in.end()); });
+        Open(kRate48000, kRate48000);
+    }
+    ~SamplePathTest() override { devices.Close(); }
+
+    void Open(uint32_t capture, uint32_t playback) {
+        mixer.SetMicRate(kRate16000);
+        mixer.SetDeviceRate(playback);
+        path.SetDeviceRates(capture, playback, false);
+        path.Open();
+        path.SetListening(true);
+        const auto bytes = [](uint32_t rate) { return GetSampleRateHz(rate) / 100 * 2; };
+        const tAudioDeviceParams params{.captureRate = GetSampleRateHz(capture),
+                                        .renderRate = GetSampleRateHz(playback),
+                                        .captureBytes = bytes(capture),
+                                        .renderBytes = bytes(playback),
+                                        .referenceBytes = 320};
+        ASSERT_EQ(devices.Open(params, CaptureMode::Required), 0);
+        ASSERT_EQ(devices.Start(), 0);
+    }
+
+    // Time passes; `input`, when given, is read as an encoder does it.
+    std::vector<int16_t> Run(uint32_t ms, tExtendedInput* input = nullptr) {
+        std::vector<int16_t> read;
+        for (uint32_t at = 0; at < ms; at += 2) {
+            clock.Advance(2);
+            if (devices.Pump() == kDeviceOutOfSync) path.OnOutOfSync();
+            if (!input || !input->GetReadEvent().IsSet()) continue;
+            std::array<int16_t, 960> piece;
+            const size_t got = input->Read(piece);
+            if (keep) read.insert(read.end(), piece.begin(), piece.begin() + static_cast<ptrdiff_t>(got));
+        }
+        return read;
+    }
+
+    ManualClock clock;
+    tLog log{"sample_path_test.log"};
+    tLock audioLock{LockRank::Audio, "audio"};
+    ToneReader voice{1000, 8000, kRate48000};
+    ToneReader player{500, 8000, kRate16000};
+    std::vector<int16_t> heard;  // from the speaker, at 48 kHz
+    bool keep = true;
+    VirtualAudio backend{{}, clock};
+    tExtendedIOImpl mixer{log, audioLock, *this};
+    AudioInterface devices{backend, *this, {.log = &log}, clock};
+    tSamplePath path{log, audioLock, mixer, devices, clock};
+
+private:
+    int32_t OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) override {
+        path.OnCaptureData(samples, reference);
+        return 0;
+    }
+    int32_t OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) override {
+        path.OnRenderRequest(samples, reference);
+        return 0;
+    }
+    void OnDefaultDeviceChange() override {}
+    void OnDeviceListChange() override {}
+    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override { return path.ReadProcessed(out, speech); }
+    bool HasInputData() const override { return path.HasInputData(); }
+    void OnSpecialOutputs(int) override {}
+    void OnLastEndpointGone() override {}
+};
+
+}  // namespace
+
+TEST_F(SamplePathTest, TheMicrophoneReachesTheEncoderWithoutAGap) {
+    tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
+    Run(500, input);
+    const std::vector<int16_t> read = Run(10000, input);
+    EXPECT_NEAR(static_cast<double>(read.size()), 160000, 320);
+    // One gap would leave its trace in its second.
+    for (size_t second = 0; second + 1 < read.size() / 16000; ++second) {
+        const auto part = std::span(read).subspan(second * 16000, 16000);
+        ASSERT_NEAR(ToneLevel(part, 1000, 16000), 8000, 300) << "in second " << second;
+        ASSERT_LT(RestBesideTone(part, 1000, 16000), 60) << "in second " << second;
+    }
+}
+
+TEST_F(SamplePathTest, ThePlayerReachesTheSpeakerWithoutAGap) {
+    mixer.RegisterOutputChannel(kPlayerOutput, {}, player);
+    Run(1000);
+    heard.clear();
+    Run(3000);
+    for (size_t second = 0; second < 2; ++second) {
+        const auto part = std::span(heard).subspan(second * 48000, 48000);
+        ASSERT_NEAR(ToneLevel(part, 500, 48000), 8000, 200);
+        ASSERT_LT(RestBesideTone(part, 500, 48000), 60);
+    }
+    mixer.Cleanup();
+}
+
+// The canceller lives on this: what the speaker played comes beside what the microphone heard of it,
+// always at the same distance.
+TEST_F(SamplePathTest, TheReferenceKeepsItsDistanceToTheEcho) {
+    struct Seen {
+        std::vector<int16_t> reference, microphone;
+        static void Add(std::vector<int16_t>& to, const tAudioHookBlock* block) {
+            const auto* const samples = static_cast<const int16_t*>(block->samples);
+            to.insert(to.end(), samples, samples + block->count);
+        }
+    } seen;
+    path.GetHook(3)->AddSink(
+        [](const tAudioHookBlock* block) { Seen::Add(static_cast<Seen*>(block->context)->reference, block); },
+        &seen, 0);
+    path.GetHook(4)->AddSink(
+        [](const tAudioHookBlock* block) { Seen::Add(static_cast<Seen*>(block->context)->microphone, block); },
+        &seen, 0);
+
+    struct Clicks final : tiAudioSampleReader {
+        uint32_t at = 0;
+        uint32_t GetAudio(std::span<int16_t> out, uint32_t&) override {
+            for (int16_t& sample : out) sample = at++ % 16000 < 16 ? 20000 : 0;
+            return static_cast<uint32_t>(out.size());
+        }
+        void OnOutputDeleted() override {}
+    } clicks;
+    // What the speaker plays is heard 10 ms later.
+    std::vector<int16_t> room(480);
+    size_t listened = 0;
+    backend.SetSpeaker([&](std::span<const int16_t> in) { room.insert(room.end(), in.begin(), in.end()); });
+    backend.SetMicrophone([&](std::span<int16_t> out) {
+        for (int16_t& sample : out) sample = listened < room.size() ? room[listened++] : int16_t{0};
+    });
+    mixer.RegisterOutputChannel(kPlayerOutput, {}, clicks);
+    Run(10000, mixer.RegisterInputChannel(kChannelInput, {}));
+
+    const auto clicksIn = [](const std::vector<int16_t>& samples) {
+        std::vector<int> places;
+        for (size_t i = 0; i < samples.size(); ++i) {
+            if (samples[i] > 8000 && (places.empty() || static_cast<int>(i) - places.back() > 1000)) {
+                places.push_back(static_cast<int>(i));
+            }
+        }
+        return places;
+    };
+    const std::vector<int> played = clicksIn(seen.reference);
+    const std::vector<int> echoed = clicksIn(seen.microphone);
+    ASSERT_GE(played.size(), 9u);
+    ASSERT_GE(echoed.size(), 9u);
+    const int distance = echoed[2] - played[2];
+    EXPECT_GE(distance, 0);
+    EXPECT_LE(distance, 1600);  // well within the canceller's reach of 128 ms
+    for (size_t i = 2; i < 8; ++i) EXPECT_NEAR(echoed[i] - played[i], distance, 2);
+    mixer.Cleanup();
+}
+
+TEST_F(SamplePathTest, ARunningCallAllocatesNothing) {
+    tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
+    mixer.RegisterOutputChannel(kPlayerOutput, {}, player);
+    backend.SetSpeaker({});
+    keep = false;
+    Run(3000, input);
+    const AllocationCounter allocations;
+    Run(2000, input);
+    EXPECT_EQ(allocations.Count(), 0u);
+    mixer.Cleanup();
+}
+
+TEST_F(SamplePathTest, WithoutAReaderTheOldestSoundStays) {
+    Run(2000);
+    std::vector<int16_t> all(16000);
+    size_t got = 0;
+    while (const size_t more = path.ReadProcessed(std::span(all).subspan(got), nullptr)) got += more;
+    EXPECT_EQ(got, 10240u);
+    EXPECT_FALSE(path.HasInputData());
+}
+
+TEST_F(SamplePathTest, EveryDeviceRateFits) {
+    for (const uint32_t rate : {kRate8000, kRate16000, kRate32000, kRate44100}) {
+        devices.Close();
+        Open(rate, rate);
+        tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
+        Run(500, input);
+        std::vector<int16_t> read = Run(1100, input);
+        read.resize(16000);
+        EXPECT_NEAR(ToneLevel(read, 1000, 16000), 8000, 300) << rate;
+        EXPECT_LT(RestBesideTone(read, 1000, 16000), 100) << rate;
+        input->Release();
+    }
+}
+
+TEST_F(SamplePathTest, GainControlLiftsAMicrophoneThatStandsTooLow) {
+    tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
+    devices.SetMicGain(1000);
+    Run(1000, input);
+    EXPECT_EQ(devices.GetMicGain(), 6553);
+    path.SetGainControl(false);
+    devices.SetMicGain(1000);
+    Run(1000, input);
+    EXPECT_EQ(devices.GetMicGain(), 1000);
+}
+
+TEST(HighPassFilter, TakesTheOffsetAway) {
+    tHighPassFilter filter;
+    std::vector<int16_t> samples(25000, 1000);
+    filter.Process(samples);
+    constexpr int kFirst[] = {1000, 990, 981, 971, 962};
+    for (size_t i = 0; i < std::size(kFirst); ++i) EXPECT_NEAR(samples[i], kFirst[i], 1);
+    for (size_t i = 24000; i < samples.size(); ++i) ASSERT_EQ(samples[i], 0);
+}

@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <atomic>
+
+#include "audio/speech_enh_impl.h"
+#include "platform/virtual_audio.h"
+#include "signals.h"
+
+namespace {
+
+// Waits for what another thread does.
+template <typename Condition>
+bool Eventually(Condition condition, uint32_t ms = 5000) {
+    Event never(Event::Reset::Manual);
+    for (uint32_t waited = 0; waited < ms; waited += 5) {
+        if (condition()) return true;
+        never.Wait(5);
+    }
+    return false;
+}
+
+class SpeechEnhTest : public testing::Test {
+protected:
+    SpeechEnhTest() {
+        backend->SetSpeaker([this](std::span<const int16_t> played) {
+            for (const int16_t sample : played) loudest = std::max<int>(loudest, std::abs(sample));
+        });
+    }
+
+    tSolvaneParams GetParams() {
+        tSolvaneParams params;
+        params.mask = 0x6EF;
+        control.GetSolvaneParams(params);
+        return params;
+    }
+    void SetParams(tSolvaneParams params) { control.SetSolvaneParams(params); }
+
+    std::atomic<int> loudest{0};
+    ToneReader player{500, 8000};
+    std::shared_ptr<VirtualAudio> backend = std::make_shared<VirtualAudio>();
+    tSpeechEnhImpl impl{backend, nullptr, nullptr, nullptr};
+    tiSpeechEnh& hub = impl;
+    tiSpeechEnhControl& control = hub.GetSpeechEnhControl();
+    tiSysAudioControl& system = hub.GetSysAudioControl();
+};
+
+}  // namespace
+
+TEST_F(SpeechEnhTest, BeginsWithEverythingOn) {
+    SetParams({.mask = 0x403, .AecOn = 1, .Mode = kFullDuplex, .GainControl = 1});
+    const tSolvaneParams params = GetParams();
+    EXPECT_EQ(params.AecOn, 1u);
+    EXPECT_EQ(params.Mode, kFullDuplex);
+    EXPECT_EQ(params.EchoPath, 128u);
+    EXPECT_EQ(params.AutoMode, 1);
+    EXPECT_EQ(params.AecFreq, kRate16000);
+    EXPECT_EQ(params.NLP, 1);
+    EXPECT_EQ(params.NoiseSupp, 1);
+    EXPECT_EQ(params.CNG, 1);
+    EXPECT_EQ(params.GainControl, 1);
+    EXPECT_FALSE(control.IsRunning());
+}
+
+TEST_F(SpeechEnhTest, EverySettingIsKept) {
+    SetParams({.mask = 0x6EE, .Mode = kHalfDuplexFd, .EchoPath = 256, .AutoMode = 0, .AecFreq = kRate8000});
+    const tSolvaneParams params = GetParams();
+    EXPECT_EQ(params.Mode, kHalfDuplexFd);
+    EXPECT_EQ(params.EchoPath, 256u);
+    EXPECT_EQ(params.AutoMode, 0);
+    EXPECT_EQ(params.AecFreq, kRate8000);
+    EXPECT_EQ(params.NLP + params.NoiseSupp + params.CNG + params.GainControl, 0);
+
+    SetParams({.mask = tSolvaneParams::kEchoPath | tSolvaneParams::kMode, .Mode = 7, .EchoPath = 200});
+    EXPECT_EQ(GetParams().EchoPath, 256u);
+    EXPECT_EQ(GetParams().Mode, kHalfDuplexFd);
+}
+
+TEST_F(SpeechEnhTest, EchoCancellationOffIsAHeadset) {
+    SetParams({.mask = 0x3, .AecOn = 0, .Mode = kFullDuplex, .NoiseSupp = 1});
+    EXPECT_EQ(GetParams().Mode, kHeadset);
+    SetParams({.mask = 0x3, .AecOn = 0, .Mode = kFullDuplex});
+    EXPECT_EQ(GetParams().Mode, kHeadsetTransparent);
+    EXPECT_EQ(GetParams().AecOn, 0u);
+
+    const uint8_t block[44] = {};
+    EXPECT_TRUE(control.LoadCustomMode(std::span(block).first(10)));
+    EXPECT_EQ(GetParams().Mode, kFullDuplex);
+    EXPECT_TRUE(control.ResetCustomMode());
+}
+
+TEST_F(SpeechEnhTest, ACallOpensTheDevicesAndItsEndClosesThem) {
+    EXPECT_TRUE(control.Start({}));
+    EXPECT_TRUE(control.IsRunning());
+    EXPECT_TRUE(system.IsMicrophoneOpen());
+    EXPECT_TRUE(control.Stop());
+    EXPECT_FALSE(control.IsRunning());
+    EXPECT_FALSE(system.IsMicrophoneOpen());
+}
+
+// A channel keeps its reader as long as it exists. The last one to go closes the microphone.
+TEST_F(SpeechEnhTest, TheMicrophoneClosesWithTheLastReader) {
+    EXPECT_TRUE(control.Start({}));
+    tExtendedInput* const input = hub.GetExtendedIO().RegisterInputChannel(kChannelInput, {});
+    EXPECT_TRUE(control.Stop());
+    EXPECT_TRUE(control.IsRunning());
+    input->Release();
+    EXPECT_TRUE(Eventually([&] { return !control.IsRunning(); }));
+    EXPECT_FALSE(system.IsMicrophoneOpen());
+}
+
+TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
+    tiExtendedOutput* const output = hub.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
+    EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
+    EXPECT_TRUE(control.Start({}));  // a call joins
+    output->DeleteOutput();
+    EXPECT_FALSE(Eventually([&] { return !control.IsRunning(); }, 300));
+    EXPECT_TRUE(control.Stop());
+    EXPECT_FALSE(control.IsRunning());
+}
+
+TEST_F(SpeechEnhTest, WithoutAMicrophoneOnlyTheRightStartWorks) {
+    backend->FailOpening(Dir::Capture, true);
+    EXPECT_FALSE(control.Start({}));
+    EXPECT_EQ(control.GetLastError(), -3);
+    EXPECT_FALSE(control.IsRunning());
+    EXPECT_TRUE(control.Start({.micOpenMode = 2}));
+    EXPECT_FALSE(system.IsMicrophoneOpen());
+    EXPECT_FALSE(system.MicOpen());
+    backend->FailOpening(Dir::Capture, false);
+    EXPECT_TRUE(system.MicOpen());
+    EXPECT_TRUE(system.IsMicrophoneOpen());
+    system.MicClose();
+    EXPECT_FALSE(system.IsMicrophoneOpen());
+    EXPECT_TRUE(control.IsRunning());
+}
+
+TEST_F(SpeechEnhTest, ADeviceThatCantBeOpenedIsRefusedAndTheOldOneComesBack) {
+    backend->SetDevices(Dir::Render, {{"one", "One", ""}, {"two", "Two", ""}});
+    EXPECT_TRUE(system.SetOutputDeviceName("One"));
+    EXPECT_TRUE(control.Start({}));
+    EXPECT_TRUE(system.SetOutputDeviceName("Two"));
+    EXPECT_EQ(system.GetOutputDeviceName(), "Two");
+    EXPECT_TRUE(control.IsRunning());
+
+    backend->FailOpening(Dir::Render, true);
+    EXPECT_FALSE(system.SetOutputDeviceName("One"));
+    EXPECT_EQ(system.GetOutputDeviceName(), "Two");
+    EXPECT_FALSE(control.IsRunning());
+    // The call goes on as soon as there is a device again.
+    backend->FailOpening(Dir::Render, false);
+    EXPECT_TRUE(system.SetOutputDeviceName("One"));
+    EXPECT_TRUE(control.IsRunning());
+}
+
+TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
+    const AudioDevice usb{"usb", "Usb", "\\\\?\\usb#vid_046d&pid_0a44#usb"};
+    backend->SetDevices(Dir::Capture, {{"mic", "Mic", ""}, usb});
+    EXPECT_TRUE(system.SetInputDeviceName("Usb"));
+    EXPECT_EQ(GetParams().Mode, kSpeakerMute);
+    EXPECT_EQ(GetParams().AutoMode, 0);
+    EXPECT_TRUE(system.SetInputDeviceName("Mic"));
+    EXPECT_EQ(GetParams().Mode, kFullDuplex);
+    EXPECT_EQ(GetParams().AutoMode, 1);
+}
+
+TEST_F(SpeechEnhTest, GainControlHoldsTheMicrophoneUp) {
+    EXPECT_TRUE(control.Start({}));
+    EXPECT_TRUE(system.SetMicGain(1000));
+    EXPECT_EQ(system.GetMicGain(), 6553);
+    control.RunGainControl(false);
+    EXPECT_TRUE(system.SetMicGain(1000));
+    EXPECT_EQ(system.GetMicGain(), 1000);
+}
+
+// For the thread sanitizer, and for owners that delete what is ending by itself.
+TEST_F(SpeechEnhTest, EndpointsComeAndGoWhileTheCallRuns) {
+    EXPECT_TRUE(control.Start({}));
+    tiExtendedIO& mixer = hub.GetExtendedIO();
+    tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
+    size_t heard = 0;
+    tFunctionThread reader("reader", LockRank::Channel, [&](Event& stop) {
+        std::array<int16_t, 960> samples;
+        while (WaitAny({&stop, &input->GetReadEvent()}, 20) != 1) heard += input->Read(samples);
+    });
+    reader.Start();
+    Event never(Event::Reset::Manual);
+    for (uint32_t i = 0; i < 60; ++i) {
+        ToneReader shortOne(500, 8000, kRate16000, 16 * i);
+        tiExtendedOutput* const output = mixer.RegisterOutputChannel(kPlayerOutput + i % 4, {}, shortOne);
+        never.Wait(i % 3 * 5);
+        output->SetParams({.mask = tExtendedIOChannelParams::kGain, .gain = 0.5f});
+        mixer.SetParams({.mask = tExtendedIOParams::kLoopback, .loopback = static_cast<uint8_t>(i % 2)});
+        output->DeleteOutput();
+        EXPECT_LE(shortOne.deleted, 1);
+    }
+    reader.Stop();
+    input->Release();
+    EXPECT_GT(heard, 1000u);
+}
+
+TEST_F(SpeechEnhTest, HooksOneToFive) {
+    for (uint32_t id = 1; id <= 5; ++id) EXPECT_EQ(hub.GetAudioDataHook(id)->GetId(), id);
+    EXPECT_EQ(hub.GetAudioDataHook(0), nullptr);
+    EXPECT_EQ(hub.GetAudioDataHook(6), nullptr);
+    EXPECT_EQ(control.GetLastError(), -2);
+}

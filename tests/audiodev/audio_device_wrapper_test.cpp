@@ -1,0 +1,125 @@
+#include "audiodev/audio_device_wrapper.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr uint32_t kRate = 48000;
+constexpr uint32_t kPerMs = kRate / 1000;
+
+// Plays at the pace of a clock and shows its position through a counter of so many bits.
+struct CounterDevice : tiAudioDeviceInterface {
+    explicit CounterDevice(const Clock& deviceClock, int counterBits)
+        : clock(deviceClock), bits(counterBits) {}
+
+    int32_t CreateDevice(Dir, uint32_t) override { return 0; }
+    int32_t StartDevice(Dir) override { return 0; }
+    void CloseDevice(Dir) override {}
+    bool IsDeviceOpen(Dir) const override { return true; }
+    int32_t Read(tWaveBuffer&) override { return 0; }
+    uint32_t GetExcessLatencyMs() override { return 0; }
+
+    int32_t Write(tWaveBuffer& buffer) override {
+        Play();
+        queued += buffer.samples.size();
+        return 0;
+    }
+
+    int32_t GetPosition(Dir, uint32_t& samples) override {
+        Play();
+        const uint64_t shown = played - std::min(played, stepBack);
+        samples = uint32_t(shown & ((uint64_t{1} << bits) - 1));
+        return 0;
+    }
+
+    void Play() {
+        const uint64_t wanted = uint64_t{clock.TickMs() - last} * kPerMs;
+        silence += wanted - std::min(wanted, queued - played);
+        played += std::min(wanted, queued - played);
+        last = clock.TickMs();
+    }
+
+    const Clock& clock;
+    const int bits;
+    uint32_t last = clock.TickMs();
+    uint64_t queued = 0, played = 0, silence = 0, stepBack = 0;
+};
+
+struct Engine : tiAudioInterfaceSink {
+    int32_t OnCaptureData(std::span<int16_t>, std::span<const int16_t>) override { return 0; }
+    int32_t OnRenderRequest(std::span<int16_t>, std::span<int16_t>) override { return answer; }
+    void OnDefaultDeviceChange() override {}
+    void OnDeviceListChange() override {}
+    int32_t answer = 0;
+};
+
+struct Wrapper : testing::Test {
+    static constexpr tAudioDeviceParams kParams{1, kRate, kRate, 960, 960, 320, 100, 100};
+
+    void Run(tAudioDeviceWrapper& wrapper, uint32_t ms) {
+        for (uint32_t i = 0; i < ms; i += 2) {
+            clock.Advance(2);
+            wrapper.Pump();
+        }
+    }
+
+    ManualClock clock;
+    Engine engine;
+};
+
+TEST_F(Wrapper, PlaysWithoutAGapOverWrapsOfTheDevicesCounter) {
+    for (const int bits : {16, 17, 21, 32}) {
+        CounterDevice device(clock, bits);
+        tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+        wrapper.StartRenderDevice(kParams, false);
+        Run(wrapper, 1000);
+        const uint64_t silence = device.silence;
+        Run(wrapper, 120'000);
+        EXPECT_EQ(device.silence, silence) << bits;
+        EXPECT_LE(device.queued - device.played, 80 * kPerMs) << bits;
+    }
+}
+
+TEST_F(Wrapper, ToleratesAPositionThatStepsBackALittle) {
+    CounterDevice device(clock, 32);
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    Run(wrapper, 5000);
+    const uint64_t silence = device.silence;
+    device.stepBack = 480;
+    Run(wrapper, 20);
+    device.stepBack = 0;
+    Run(wrapper, 5000);
+    EXPECT_EQ(device.silence, silence);
+    EXPECT_LE(device.queued - device.played, 80 * kPerMs);
+}
+
+TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {
+    CounterDevice device(clock, 32);
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    Run(wrapper, 2000);
+    const uint64_t calm = device.queued - device.played;
+    for (int i = 0; i < 3; ++i) {
+        clock.Advance(200);  // the thread was held up
+        Run(wrapper, 400);
+    }
+    EXPECT_GT(device.queued - device.played, calm + 20 * kPerMs);
+    Run(wrapper, 60'000);
+    EXPECT_LE(device.queued - device.played, 250 * kPerMs);
+}
+
+TEST_F(Wrapper, HandsTheEnginesAnswerOn) {
+    CounterDevice device(clock, 32);
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    EXPECT_EQ(wrapper.Pump().render, tAudioDeviceWrapper::Service::None);
+    wrapper.StartRenderDevice(kParams, false);
+    engine.answer = kDeviceAudioStopped;
+    clock.Advance(5);
+    const auto result = wrapper.Pump();
+    EXPECT_EQ(result.code, kDeviceAudioStopped);
+    EXPECT_EQ(result.render, tAudioDeviceWrapper::Service::Done) << "the device did nothing wrong";
+    EXPECT_EQ(device.queued, 960u) << "only the silence of the start";
+}
+
+}  // namespace

@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <optional>
+#include <thread>
+
+#include "audiodev/audio_interface.h"
+#include "platform/pulse_audio.h"
+#include "support/pulse_daemon.h"
+
+namespace {
+
+constexpr tAudioDeviceParams kParams{1, 48000, 48000, 960, 960, 320, 100, 100};
+constexpr int kPeriod = 7919;  // a prime: no buffer size hides a lost piece
+
+// Plays an endless ramp and looks for breaks in what comes back. Once a period the reference and
+// the sound carry the same mark.
+struct Engine : tiAudioInterfaceSink {
+    int32_t OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) override {
+        for (const int16_t sample : samples) {
+            if (last > 0 && sample != last % kPeriod + 1) ++breaks;
+            if (last > 0 || sample > 0) ++heard;
+            last = sample;
+        }
+        if (samples[0] > 0 && reference[0] > 0) {
+            const int lead = (reference[0] - samples[0] + kPeriod) % kPeriod;
+            shortestLead = std::min(shortestLead, lead);
+            longestLead = std::max(longestLead, lead);
+        }
+        return 0;
+    }
+    int32_t OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) override {
+        reference[0] = int16_t(next);
+        for (int16_t& sample : samples) {
+            sample = int16_t(next);
+            next = next % kPeriod + 1;
+        }
+        return 0;
+    }
+    void OnDefaultDeviceChange() override { ++defaultChanges; }
+    void OnDeviceListChange() override { ++listChanges; }
+
+    int next = 1, last = 0;
+    int64_t heard = 0;
+    int breaks = 0, shortestLead = kPeriod, longestLead = 0;
+    std::atomic<int> defaultChanges{0}, listChanges{0};
+};
+
+struct PulseDevices : testing::Test {
+    void SetUp() override {
+        if (!PulseDaemon::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
+        server.emplace();
+    }
+    // What an audio thread does, for so long; the number of resynchronisations.
+    int Run(AudioInterface& devices, uint32_t ms) {
+        int resyncs = 0;
+        std::thread([&] {
+            SetThreadPriority(ThreadPriority::Realtime);
+            Event never(Event::Reset::Manual);
+            const uint32_t start = Clock::System().TickMs();
+            while (Clock::System().TickMs() - start < ms) {
+                devices.GetTimerHandle().Wait(never);
+                resyncs += devices.Pump() == kDeviceOutOfSync;
+            }
+        }).join();
+        return resyncs;
+    }
+    std::optional<PulseDaemon> server;
+    Engine engine;
+};
+
+// ZEL_PULSE_SECONDS makes it longer.
+TEST_F(PulseDevices, PlayAndRecordWithoutABreak) {
+    const char* const wanted = getenv("ZEL_PULSE_SECONDS");
+    const uint32_t seconds = wanted ? uint32_t(std::atoi(wanted)) : 4;
+    PulseAudio audio;
+    AudioInterface devices(audio, engine, {});
+    ASSERT_EQ(devices.SetInputDeviceName("CI Loopback"), 0);
+    ASSERT_EQ(devices.Open(kParams, CaptureMode::Required), 0);
+    ASSERT_EQ(devices.Start(), 0);
+    Run(devices, 500);
+    engine.shortestLead = kPeriod;
+    engine.longestLead = 0;
+    engine.breaks = 0;
+    engine.heard = 0;
+    EXPECT_EQ(Run(devices, seconds * 1000), 0);
+    EXPECT_NEAR(double(engine.heard), seconds * 48000.0, 2400);
+    EXPECT_EQ(engine.breaks, 0);
+    EXPECT_EQ(engine.longestLead, engine.shortestLead);
+    EXPECT_GE(engine.shortestLead, 0);
+    EXPECT_LT(engine.longestLead, 50 * 48) << "the canceller looks back so far";
+    devices.Close();
+}
+
+TEST_F(PulseDevices, FollowANewDefaultAndOutliveAVanishedDevice) {
+    const std::string module =
+        server->Control("load-module module-null-sink sink_name=short_lived norewinds=1");
+    server->Control("set-default-sink short_lived");
+    tLog log("");
+    Event wake(Event::Reset::Automatic);
+    tOwedCalls events(LockRank::Events, "events");
+    tNotificationControl notifications(log, events);
+    tMessageHub hub(nullptr);
+    ASSERT_TRUE(notifications.Start() && hub.Start());
+    PulseAudio audio;
+    AudioInterface devices(audio, engine, {nullptr, &notifications, &notifications, &hub});
+    const auto start = [&] {
+        return devices.Open(kParams, CaptureMode::Required) == 0 && devices.Start() == 0;
+    };
+    const auto isPlayedBy = [&](const std::string& sink) {
+        const std::string index =
+            server->Control("list short sinks | grep -w " + sink + " | cut -f1");
+        return server->Control("list short sink-inputs | cut -f2") == index;
+    };
+    ASSERT_TRUE(start());
+    EXPECT_TRUE(isPlayedBy("short_lived"));
+
+    server->Control("unload-module " + module);
+    Run(devices, 1000);
+    EXPECT_EQ(engine.listChanges, 1);
+    EXPECT_EQ(engine.defaultChanges, 1);
+    ASSERT_TRUE(start());
+
+    server->Control("set-default-sink ci_spk2");
+    Run(devices, 1000);
+    EXPECT_EQ(engine.defaultChanges, 2);
+    ASSERT_TRUE(start());
+    EXPECT_TRUE(isPlayedBy("ci_spk2"));
+}
+
+}  // namespace

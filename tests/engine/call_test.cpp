@@ -1,0 +1,107 @@
+// Calls through the public interface alone, with the virtual devices.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "engine/client_kit.h"
+#include "engine/l16_codec.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+class Call : public testing::Test {
+protected:
+    void SetUp() override {
+        WriteWave(folder_ / "mic.wav", Tone(1000, 16000, 20), 16000);
+        setenv("ZEL_AUDIO", "virtual", 1);
+        setenv("ZEL_VIRTUAL_MIC", (folder_ / "mic.wav").c_str(), 1);
+        setenv("ZEL_VIRTUAL_SPEAKER", (folder_ / "speaker.wav").c_str(), 1);
+        ASSERT_EQ(ZelInit(), 0u);
+    }
+    void TearDown() override {
+        EXPECT_EQ(ZelExit(), 0u);
+        for (const char* name : {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER"}) unsetenv(name);
+    }
+
+    // A channel with ports of its own.
+    struct Leg {
+        uint32_t channel = 0;
+        uint16_t port = 0;
+    };
+    static Leg MakeLeg() {
+        Leg leg;
+        EXPECT_EQ(ZelaudioCreateChannel(&leg.channel), 0u);
+        EXPECT_EQ(ZelaudioAllocUDPReceiver(leg.channel, "127.0.0.1", 0, 0, 0), 0u);
+        EXPECT_EQ(ZelaudioGetUDPReceiver(leg.channel, &leg.port, nullptr), 0u);
+        return leg;
+    }
+    static uint32_t Start(const Leg& leg, const Leg& other) {
+        tZelAudioStart start{};
+        start.transport.kind = ZEL_TRANSPORT_UDP_RECEIVER;
+        start.transport.to.udp.remote_host = "127.0.0.1";
+        start.transport.to.udp.remote_port = other.port;
+        start.transport.to.udp.local_port = leg.port;
+        return ZelaudioStartChannel(leg.channel, &start);
+    }
+
+    // The last second that the speaker has played.
+    std::vector<int16_t> LastSecond() {
+        auto played = ReadWave(folder_ / "speaker.wav");
+        if (played.size() > 48000) played.erase(played.begin(), played.end() - 48000);
+        return played;
+    }
+
+    TemporaryFolder folder_;
+};
+
+TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
+    Notifications notifications;
+    const Leg a = MakeLeg(), b = MakeLeg();
+    for (const Leg& leg : {a, b}) {
+        ASSERT_EQ(ZelaudioRegisterCodec(leg.channel, &l16::kCodec, nullptr), 0u);
+        tZelAudioEncoder encoder{};
+        encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE;
+        encoder.codec = "l16";
+        encoder.payload_type = 96;
+        ASSERT_EQ(ZelaudioSetEncoderParams(leg.channel, &encoder), 0u);
+    }
+    ASSERT_EQ(Start(a, b), 0u);
+    ASSERT_EQ(Start(b, a), 0u);
+    EXPECT_EQ(Start(b, a), 27u);
+
+    const int64_t participant = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
+    ASSERT_GT(participant, 0);
+    std::this_thread::sleep_for(milliseconds(2000));
+    tZelAudioStatistics statistics{};
+    ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
+    EXPECT_STREQ(statistics.codec, "L16");
+    EXPECT_GT(statistics.received, 80u);
+    EXPECT_EQ(statistics.lost, 0u);
+    EXPECT_GT(ToneLevel(LastSecond(), 1000, 48000), 3000);
+
+    ASSERT_EQ(ZelaudioStopChannel(a.channel), 0u);
+    EXPECT_EQ(notifications.Wait(ZEL_EVENT_LEFT, b.channel), participant);
+    ASSERT_EQ(ZelaudioDeleteChannel(b.channel), 0u);
+    EXPECT_EQ(notifications.CodesOf(b.channel),
+              (std::vector<uint32_t>{ZEL_EVENT_STARTED, ZEL_EVENT_JOINED, ZEL_EVENT_FIRST_JOINED,
+                                     ZEL_EVENT_LEFT, ZEL_EVENT_STOPPED}));
+}
+
+TEST_F(Call, SpeaksTheBuiltInCodecByDefault) {
+    Notifications notifications;
+    const Leg a = MakeLeg(), b = MakeLeg();
+    ASSERT_EQ(Start(a, b), 0u);
+    ASSERT_EQ(Start(b, a), 0u);
+    const int64_t participant = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
+    ASSERT_GT(participant, 0);
+    std::this_thread::sleep_for(milliseconds(2000));
+    tZelAudioStatistics statistics{};
+    ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
+    EXPECT_STREQ(statistics.codec, "TAVREL ZANT Ver2.5");
+    EXPECT_EQ(statistics.lost, 0u);
+    EXPECT_GT(ToneLevel(LastSecond(), 1000, 48000), 3000);
+}
+
+}  // namespace

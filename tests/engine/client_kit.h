@@ -1,0 +1,123 @@
+#pragma once
+
+// What tests need to act as a client: notifications that can be waited for, sound files with tones,
+// and the measure of a tone.
+
+#include <stdlib.h>
+
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <cstdint>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <numbers>
+#include <string>
+#include <vector>
+
+#include "zelaudiolib.h"
+
+// Every notification that the engine posts while this object lives.
+class Notifications {
+public:
+    Notifications() { zelSetNotificationHandler(&Notifications::Handle, this); }
+    ~Notifications() { zelSetNotificationHandler(nullptr, nullptr); }
+
+    // The parameter of the first such notification for the channel, also of one that came before;
+    // -1 when there is none in time.
+    int64_t Wait(uint32_t code, uint32_t channel, int ms = 10'000) {
+        std::unique_lock guard(mutex_);
+        const tZelNotification* found = nullptr;
+        changed_.wait_for(guard, std::chrono::milliseconds(ms), [&] {
+            for (const tZelNotification& n : all_) {
+                if (n.code == code && n.channel == channel) found = &n;
+                if (found) return true;
+            }
+            return false;
+        });
+        return found ? int64_t{found->parameter} : -1;
+    }
+
+    std::vector<uint32_t> CodesOf(uint32_t channel) {
+        const std::lock_guard guard(mutex_);
+        std::vector<uint32_t> codes;
+        for (const tZelNotification& n : all_) {
+            if (n.channel == channel) codes.push_back(n.code);
+        }
+        return codes;
+    }
+
+private:
+    static void Handle(void* context, const tZelNotification* notification) {
+        auto& self = *static_cast<Notifications*>(context);
+        tZelNotification copy{};
+        std::memcpy(&copy, notification, notification->size);
+        const std::lock_guard guard(self.mutex_);
+        self.all_.push_back(copy);
+        self.changed_.notify_all();
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::vector<tZelNotification> all_;
+};
+
+// The level of one frequency in the samples, as the amplitude of a sine.
+inline double ToneLevel(const std::vector<int16_t>& samples, double hz, double rate) {
+    double re = 0, im = 0;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const double phase = 2 * std::numbers::pi * hz * double(i) / rate;
+        re += samples[i] * std::cos(phase);
+        im += samples[i] * std::sin(phase);
+    }
+    return samples.empty() ? 0 : 2 * std::hypot(re, im) / double(samples.size());
+}
+
+// 16-bit mono, in the machine's own byte order, as all of ours.
+inline void WriteWave(const std::string& path, const std::vector<int16_t>& samples, uint32_t rate) {
+    const auto bytes = static_cast<uint32_t>(samples.size() * 2);
+    std::ofstream file(path, std::ios::binary);
+    const auto word = [&](uint32_t value, int size) {
+        file.write(reinterpret_cast<const char*>(&value), size);
+    };
+    file << "RIFF";
+    word(36 + bytes, 4);
+    file << "WAVEfmt ";
+    word(16, 4), word(1, 2), word(1, 2), word(rate, 4), word(rate * 2, 4), word(2, 2), word(16, 2);
+    file << "data";
+    word(bytes, 4);
+    file.write(reinterpret_cast<const char*>(samples.data()), bytes);
+}
+
+inline std::vector<int16_t> ReadWave(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+    if (bytes.size() < 44) return {};
+    std::vector<int16_t> samples((bytes.size() - 44) / 2);
+    std::memcpy(samples.data(), bytes.data() + 44, samples.size() * 2);
+    return samples;
+}
+
+inline std::vector<int16_t> Tone(double hz, double rate, double seconds, double amplitude = 8000) {
+    std::vector<int16_t> samples(static_cast<size_t>(rate * seconds));
+    for (size_t i = 0; i < samples.size(); ++i) {
+        samples[i] = int16_t(amplitude * std::sin(2 * std::numbers::pi * hz * double(i) / rate));
+    }
+    return samples;
+}
+
+// A folder that goes with its object.
+class TemporaryFolder {
+public:
+    TemporaryFolder() {
+        char name[] = "/tmp/zel-client-XXXXXX";
+        path_ = mkdtemp(name);
+    }
+    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+    std::string operator/(const char* name) const { return path_ + "/" + name; }
+
+private:
+    std::string path_;
+};

@@ -1,0 +1,341 @@
+#include "media/decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "base/codec_types.h"
+#include "base/rate_codes.h"
+#include "media/callback_ref.h"
+#include "media/dtmf_events.h"
+#include "media/fake_mixer.h"
+#include "media/numbering_codec.h"
+#include "media/test_packet.h"
+#include "rtp/packet_fec.h"
+#include "support/allocation_counter.h"
+
+namespace {
+
+constexpr uint32_t kPeer = 7;
+constexpr int16_t kConcealed = tNumberingDecoder::kConcealed;
+
+// What a session does with rebuilt packets, under the same lock.
+class tFakeSession final : public tiAfterFecProcessor {
+public:
+    bool ProcessAfterFEC(RTP_Packet& packet) override {
+        tLockGuard guard(lock_);
+        packet.codecType = packet.payloadType == 101 ? CT_DTMF : CT_USER;
+        packet.mediaTimestamp = packet.rtpTimestamp;
+        return true;
+    }
+
+private:
+    tLock lock_{LockRank::RtpLibrary, "test library"};
+};
+
+class DecoderTest : public testing::Test, protected tiDTMFListener {
+protected:
+    struct tKey {
+        uint32_t participant, event, state;
+        bool operator==(const tKey&) const = default;
+    };
+
+    explicit DecoderTest(const tiSoundDecoderClass* codec = &kNumberingDecoderClass) {
+        decoder_.RegisterCodec(codec, CT_USER);
+        decoder_.SetDTMFListener(this);
+        decoder_.CreateParticipant(kPeer, nullptr);
+    }
+
+    void OnDTMF(uint32_t participantId, uint32_t event, uint32_t state) override {
+        keys_.push_back({participantId, event, state});
+    }
+
+    // Packet `number` has that sequence number, and a timestamp to match.
+    static tTestPacket Voice(int16_t number, uint32_t codecType = CT_USER) {
+        std::array<uint8_t, 20> payload{};
+        std::memcpy(payload.data(), &number, sizeof(number));
+        return {kPeer, codecType, uint16_t(number), uint32_t(number) * 160, payload};
+    }
+    void Push(int16_t number) { decoder_.PushPacket(Voice(number)); }
+
+    // The sample that fills the next 10 ms; nothing for silence.
+    std::optional<int16_t> Pull() {
+        const int16_t first = mixer_.Pull()[0];
+        clock_.Advance(10);
+        return first ? std::optional(first) : std::nullopt;
+    }
+    // What is heard in the next `count` packets' time.
+    std::vector<int16_t> Listen(size_t count) {
+        std::vector<int16_t> heard;
+        for (size_t i = 0; i < count; ++i) {
+            Pull();
+            heard.push_back(Pull().value_or(0));
+        }
+        return heard;
+    }
+    // Plays the first of these packets.
+    void Start(int16_t first, int16_t last) {
+        for (int16_t i = first; i <= last; ++i) Push(i);
+        Learn();
+        ASSERT_EQ(Listen(1), std::vector{first});
+    }
+    // Lets the mixer learn the codec's rate; until then it gets silence.
+    void Learn() {
+        clock_.Advance(20);  // a single packet waits for company
+        ASSERT_EQ(Pull(), std::nullopt);
+        ASSERT_EQ(mixer_.RateCode(), kRate8000);
+    }
+    tPacketCounters Counters() const {
+        tParticipantStatistics statistics;
+        EXPECT_TRUE(decoder_.GetStatistics(kPeer, statistics));
+        return statistics.packets;
+    }
+
+    ManualClock clock_;
+    tFakeMixer mixer_;
+    tFakeSession session_;
+    Quelta::tDecoder decoder_{1, &mixer_, &session_, clock_};
+    std::vector<tKey> keys_;
+};
+
+TEST_F(DecoderTest, PacketsPlayInOrderWhateverOrderTheyCameIn) {
+    for (const int16_t number : {100, 103, 101, 102, 101}) Push(number);
+    Learn();
+    EXPECT_EQ(Listen(5), (std::vector<int16_t>{100, 101, 102, 103, kConcealed}));
+    EXPECT_EQ(Counters().received, 4u);
+    EXPECT_EQ(Counters().rejected, 1u);
+}
+
+TEST_F(DecoderTest, StrangersAndReportsChangeNothing) {
+    Push(1);
+    tTestPacket stranger = Voice(2);
+    stranger.source = 8;
+    decoder_.PushPacket(stranger);
+    decoder_.PushPacket(Voice(2, TAV_STAT));
+    decoder_.PushPacket(Voice(2, CT_VIDEO_H264));
+    // Redundant audio is accepted, but not played.
+    const uint8_t red[] = {0x60, 1, 2, 3};
+    decoder_.PushPacket(tTestPacket(kPeer, CT_REDUNDANT, 2, 320, red));
+    EXPECT_EQ(Counters().received, 1u);
+}
+
+TEST_F(DecoderTest, NinePacketsBehindIsAcceptedTenIsTooLate) {
+    Start(100, 102);
+    Push(91);
+    EXPECT_EQ(Counters().received, 4u);
+    Push(90);
+    EXPECT_EQ(Counters().received, 4u);
+    EXPECT_EQ(Counters().tooLate, 1u);
+}
+
+TEST_F(DecoderTest, TheEighthPacketFarAheadBeginsANewStream) {
+    Start(100, 100);
+    const auto far = [&](int16_t number) {
+        tTestPacket packet = Voice(number);
+        packet.mediaTimestamp = (number - 2000) * 160;  // the sender's clock goes on
+        decoder_.PushPacket(packet);
+    };
+    for (int16_t i = 2101; i <= 2107; ++i) far(i);
+    EXPECT_EQ(Counters().outOfWindow, 7u);
+    EXPECT_EQ(Counters().received, 1u);
+    far(2108);
+    far(2109);
+    EXPECT_EQ(Counters().received, 3u);
+    EXPECT_EQ(Listen(2), (std::vector<int16_t>{2108, 2109}));
+}
+
+TEST_F(DecoderTest, ASourceThatStopsIsConcealedAndThenSilent) {
+    Start(1, 1);
+    const std::vector<int16_t> heard = Listen(100);
+    EXPECT_EQ(std::ranges::count(heard, kConcealed), 64);
+    EXPECT_EQ(heard.back(), 0);
+    // The buffer has begun anew, so the sequence may as well.
+    Push(30000);
+    Push(30001);
+    EXPECT_EQ(Listen(1).back(), 30000);
+}
+
+TEST_F(DecoderTest, ConcealmentSwitchedOffBeforeTheFirstPacketStaysOff) {
+    tParticipantParams off;
+    off.mask = tParticipantParams::kLossConcealment;
+    EXPECT_EQ(decoder_.SetParams(off), 0);
+    Start(1, 1);
+    EXPECT_EQ(Listen(2), (std::vector<int16_t>{0, 0}));
+}
+
+TEST_F(DecoderTest, ALostPacketIsRebuiltBeforeItIsMissed) {
+    tParticipantParams delay;
+    delay.mask = tParticipantParams::kMinimumDelay;
+    delay.minimumDelay = 1600;
+    decoder_.SetParams(delay);
+
+    tRSEncoder fec;  // 4+1
+    tPacketSinkFor parity([&](RTP_Packet& packet) {
+        packet.codecType = TAV_FEC;
+        decoder_.PushPacket(packet);
+        return true;
+    });
+    std::vector<int16_t> heard;
+    for (int16_t i = 1; i <= 60; ++i) {
+        const tTestPacket packet = Voice(i);
+        if (i != 30) decoder_.PushPacket(packet);
+        fec.Encode(packet, &parity);
+        for (const int16_t number : Listen(1))
+            if (number) heard.push_back(number);
+    }
+    ASSERT_GT(heard.size(), 40u);
+    // Some are stretched, to have more time for the next loss; none is left out.
+    for (size_t i = 1; i < heard.size(); ++i) ASSERT_EQ((heard[i] - heard[i - 1]) / 2, 0) << heard[i];
+    ASSERT_TRUE(std::ranges::is_sorted(heard));
+    EXPECT_EQ(Counters().lost, 1u);
+    EXPECT_EQ(Counters().rebuilt, 1u);
+}
+
+TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
+    tRSEncoder fec;
+    std::vector<int16_t> heard;
+    tPacketSinkFor parity([&](RTP_Packet& packet) {
+        packet.codecType = TAV_FEC;
+        decoder_.PushPacket(packet);
+        return true;
+    });
+    for (int16_t i = 1; i <= 8; ++i) {
+        tTestPacket packet = Voice(i);
+        if (i == 6) packet.payloadType = 101;
+        else decoder_.PushPacket(packet);
+        fec.Encode(packet, &parity);
+    }
+    Learn();
+    EXPECT_EQ(Listen(8), (std::vector<int16_t>{1, 2, 3, 4, 5, kConcealed, 7, 8}));
+}
+
+TEST_F(DecoderTest, KeysAreReportedOnceAndEndByThemselves) {
+    const uint8_t whole[] = {5, 0x90, 0x03, 0x20}, begun[] = {6, 0x10, 0x03, 0x20};
+    decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, 1, 160, whole));
+    decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, 2, 160, whole));
+    decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, 3, 1600, begun));
+    for (int i = 0; i < 11; ++i, clock_.Advance(100)) decoder_.CheckDTMFTimeouts();
+    EXPECT_EQ(keys_, (std::vector<tKey>{{kPeer, 5, kDtmfBeganAndEnded}, {kPeer, 6, kDtmfBegan}}));
+    decoder_.CheckDTMFTimeouts();
+    EXPECT_EQ(keys_.back(), (tKey{kPeer, 6, kDtmfEnded}));
+}
+
+TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
+    tParticipantParams params;
+    params.mask = tParticipantParams::kGain | tParticipantParams::kMixGroup;
+    params.gain = 0.5f;
+    decoder_.SetParams(params);
+    decoder_.SetParams(params);  // nothing new
+    ASSERT_EQ(mixer_.Changes().size(), 1u);
+    EXPECT_EQ(mixer_.Changes()[0].mask, tExtendedIOChannelParams::kGain);
+
+    decoder_.CreateParticipant(3, nullptr);
+    EXPECT_EQ(mixer_.Registered().gain, 0.5f);
+    EXPECT_EQ(mixer_.Registered().mask, 0x17Du);
+    params = {};
+    params.mask = 0xFFF;
+    params.participantId = 3;
+    EXPECT_EQ(decoder_.GetParams(params), 0);
+    EXPECT_EQ(params.mask, 0xFDFu);
+    EXPECT_EQ(params.gain, 0.5f);
+
+    uint32_t ids[2] = {};
+    EXPECT_EQ(decoder_.EnumParticipants(nullptr, 0), 2u);
+    EXPECT_EQ(decoder_.EnumParticipants(ids, 1), 1u);
+    EXPECT_EQ(ids[0], 3u);
+    params.participantId = 4;
+    EXPECT_EQ(decoder_.SetParams(params), -21);
+    params.size = 43;
+    EXPECT_EQ(decoder_.GetParams(params), -2);
+    decoder_.Start();
+    EXPECT_EQ(decoder_.EnumParticipants(nullptr, 0), 0u);
+}
+
+TEST_F(DecoderTest, ACodecThatIsTakenAwayIsNoLongerUsed) {
+    Start(1, 3);
+    EXPECT_TRUE(decoder_.UnregisterCodec(CT_USER));
+    EXPECT_FALSE(decoder_.UnregisterCodec(CT_USER));
+    Push(4);
+    Push(5);
+    EXPECT_EQ(Listen(3), (std::vector<int16_t>{0, 0, 0}));
+    EXPECT_EQ(mixer_.RateCode(), kRate16000);
+    EXPECT_FALSE(decoder_.RegisterCodec(nullptr, CT_USER));
+    EXPECT_EQ(decoder_.GetError(), -2);
+}
+
+TEST_F(DecoderTest, TellsWherePlayoutStands) {
+    Start(10, 12);
+    tLastPacketInfo last;
+    ASSERT_EQ(decoder_.GetLastPacketInfo(kPeer, last), 0);
+    EXPECT_EQ(last.rtpTimestamp, 1600u);
+    EXPECT_EQ(last.playedSamples, 320u);  // 20 ms, counted at 16 kHz
+
+    tParticipantInfo info;
+    ASSERT_EQ(decoder_.GetParticipantInfo(kPeer, info), 0);
+    EXPECT_EQ(info.codecType, CT_USER);
+    EXPECT_EQ(info.payloadType, 96u);
+    EXPECT_EQ(info.decodedTimestamp, 1600u);
+
+    const std::shared_ptr<tCallbackRef> ref = decoder_.GetClockRef(kPeer);
+    tClockInfo clock;
+    EXPECT_TRUE(ref->Invoke(clock));
+    EXPECT_EQ(clock.timestamp, 1600u);
+    decoder_.DeleteParticipant(kPeer);
+    EXPECT_FALSE(ref->Invoke(clock));
+    EXPECT_FALSE(mixer_.HasOutput());
+}
+
+TEST_F(DecoderTest, ARunningCallAllocatesNothing) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    int16_t number = 0;
+    const auto run = [&](int16_t packets) {
+        for (const int16_t end = int16_t(number + packets); number < end;) {
+            if (++number % 20) Push(number);
+            Pull();
+            Pull();
+        }
+    };
+    run(200);
+    const AllocationCounter counter;
+    run(500);
+    EXPECT_EQ(counter.Count(), 0u);
+}
+
+TEST_F(DecoderTest, PushingPullingAndSettingMayMeet) {
+    std::thread mixing([&] {
+        for (int i = 0; i < 400; ++i) mixer_.Pull();
+    });
+    std::thread setting([&] {
+        for (int i = 0; i < 100; ++i) {
+            tParticipantParams params;
+            params.mask = tParticipantParams::kMinimumDelay | tParticipantParams::kMute;
+            params.mute = i & 1;
+            decoder_.SetParams(params);
+            decoder_.SetInBandDetectionEnabled(i & 1);
+            decoder_.SetDTMFListener(i & 1 ? this : nullptr);
+            decoder_.ResetAllJitterBuffers();
+            Counters();
+        }
+    });
+    for (int16_t i = 1; i < 200; ++i) Push(i);
+    mixing.join();
+    setting.join();
+}
+
+class RecoveringDecoderTest : public DecoderTest {
+protected:
+    RecoveringDecoderTest() : DecoderTest(&kRepeatingDecoderClass) {}
+};
+
+TEST_F(RecoveringDecoderTest, LostPacketsComeBackFromCopiesInLaterOnes) {
+    for (const int16_t number : {1, 2, 4, 5, 8, 9}) Push(number);
+    Learn();
+    EXPECT_EQ(Listen(9), (std::vector<int16_t>{1, 2, 3, 4, 5, 6, 7, 8, 9}));
+    EXPECT_EQ(Counters().lost, 3u);
+}
+
+}  // namespace

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "base/codec_types.h"
+#include "base/rate_codes.h"
+#include "media/decoder.h"
+#include "media/dtmf_events.h"
+#include "media/fake_mixer.h"
+#include "media/pooled_packet.h"
+#include "media/quelta_encoder.h"
+
+namespace {
+
+// One side speaks, the other listens, 10 ms at a time.
+class MediaLoop : public testing::Test, protected tiDTMFListener, private tiPacketSink {
+protected:
+    static constexpr uint32_t kPeer = 7;
+
+    void Use(uint32_t codecType) {
+        tAudioEncoderParams params;
+        params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kInputRate |
+                      tAudioEncoderParams::kOutgoingQueue;
+        params.codecType = codecType;
+        params.inputRate = kRate16000;
+        params.outgoingQueue = this;
+        ASSERT_EQ(encoder_.SetParams(params), 0);
+        decoder_.SetDTMFListener(this);
+        decoder_.CreateParticipant(kPeer, nullptr);
+    }
+
+    // Under the encoder's lock, so the other side gets them later.
+    bool PushMediaPacket(RTP_Packet& packet) override {
+        packet.source = kPeer;
+        if (++packets_ % loseEvery_) underway_.push_back(CopyToPool(pool_, packet));
+        return true;
+    }
+    void OnDTMF(uint32_t, uint32_t event, uint32_t state) override { keys_.emplace_back(event, state); }
+
+    // The mean level of what is heard in `ms`.
+    double Run(uint32_t ms, double amplitude) {
+        double energy = 0;
+        size_t count = 0;
+        for (uint32_t i = 0; i < ms; i += 10, clock_.Advance(10)) {
+            std::array<int16_t, 160> block;
+            for (int16_t& sample : block) sample = int16_t(amplitude * std::sin(0.15 * double(spoken_++)));
+            encoder_.PushSamples(block);
+            for (const tPooledPacket& packet : underway_) decoder_.PushPacket(*packet);
+            underway_.clear();
+            const auto heard = mixer_.Pull();
+            for (const int16_t sample : heard) energy += double(sample) * sample;
+            count += heard.size();
+        }
+        return std::sqrt(energy / double(count));
+    }
+
+    tBlockPool pool_{4000};
+    std::vector<tPooledPacket> underway_;
+    ManualClock clock_;
+    tFakeMixer mixer_;
+    tQueltaEncoder encoder_{1, nullptr, clock_};
+    Quelta::tDecoder decoder_{2, &mixer_, nullptr, clock_};
+    std::vector<std::pair<uint32_t, uint32_t>> keys_;
+    size_t spoken_ = 0;
+    uint32_t packets_ = 0;
+    uint32_t loseEvery_ = 1000000;
+};
+
+TEST_F(MediaLoop, EveryKeyArrivesAsEventAndAsTone) {
+    Use(CT_ZANT_V2_5);
+    decoder_.SetInBandDetectionEnabled(true);
+    Run(500, 300);
+    for (const bool asTone : {false, true}) {
+        encoder_.SetInBandDTMFEnabled(asTone);
+        const uint32_t flag = asTone ? uint32_t{kDtmfInBand} : 0;
+        for (uint32_t key = 0; key < 16; ++key) {
+            SCOPED_TRACE(testing::Message() << "key " << key << (asTone ? " as tone" : " as event"));
+            keys_.clear();
+            encoder_.PushDTMF(key, 100);
+            Run(600, 300);
+            EXPECT_EQ(keys_, (std::vector<std::pair<uint32_t, uint32_t>>{{key, flag | kDtmfBegan},
+                                                                         {key, flag | kDtmfEnded}}));
+        }
+    }
+}
+
+TEST_F(MediaLoop, SpeechKeepsItsLevelThroughLosses) {
+    for (const uint32_t codecType : {CT_G729, CT_ZANT_V2_5}) {
+        SCOPED_TRACE(GetCodecTypeName(codecType));
+        Use(codecType);
+        loseEvery_ = 20;
+        Run(500, 8000);
+        for (int i = 0; i < 50; ++i) EXPECT_NEAR(Run(100, 8000), 8000 / std::sqrt(2.0), 2000) << i;
+    }
+}
+
+}  // namespace

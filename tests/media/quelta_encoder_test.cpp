@@ -1,0 +1,285 @@
+#include "media/quelta_encoder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <optional>
+#include <thread>
+
+#include "base/codec_types.h"
+#include "base/ntp_time.h"
+#include "media/activity_marking.h"
+#include "media/dtmf_events.h"
+#include "pcm_codec.h"
+#include "support/allocation_counter.h"
+
+namespace {
+
+using P = tAudioEncoderParams;
+
+struct Sent {
+    RTP_Packet packet;
+    std::vector<uint8_t> payload;
+};
+
+class QueltaEncoder : public testing::Test, protected tiPacketSink {
+protected:
+    void Use(uint32_t codecRate, uint32_t inputRate, uint32_t frames = 2) {
+        if (codec_) encoder_.UnregisterCodec(PcmCodec::kType);
+        codec_.emplace(codecRate);
+        ASSERT_TRUE(encoder_.RegisterCodec(codec_->EncoderClass(), PcmCodec::kType));
+        P params;
+        params.mask =
+            P::kCodecType | P::kGrouping | P::kInputRate | P::kOutgoingQueue | P::kSourceId;
+        params.codecType = PcmCodec::kType;
+        params.grouping = frames;
+        params.inputRate = inputRate;
+        params.outgoingQueue = this;
+        params.sourceId = 77;
+        ASSERT_EQ(encoder_.SetParams(params), 0);
+        inputRate_ = GetSampleRateHz(inputRate);
+    }
+    ~QueltaEncoder() override {
+        if (codec_) encoder_.UnregisterCodec(PcmCodec::kType);
+    }
+
+    bool PushMediaPacket(RTP_Packet& packet) override {
+        if (keep_) sent_.push_back({packet, {packet.payload, packet.payload + packet.payloadSize}});
+        return true;
+    }
+
+    // A tone of 500 Hz, in blocks that fit no packet.
+    void Speak(uint32_t ms, size_t block = 100) {
+        std::vector<int16_t> samples(inputRate_ * ms / 1000);
+        for (int16_t& sample : samples)
+            sample = int16_t(8000 * std::sin(2 * M_PI * 500 * double(spoken_++) / inputRate_));
+        for (size_t at = 0; at < samples.size(); at += block)
+            encoder_.PushSamples(
+                std::span(samples).subspan(at, std::min(block, samples.size() - at)));
+    }
+    void Set(uint32_t field, auto P::*member, auto value) {
+        P params;
+        params.mask = field;
+        params.*member = value;
+        EXPECT_EQ(encoder_.SetParams(params), 0);
+    }
+
+    ManualClock clock_;
+    std::optional<PcmCodec> codec_;
+    tQueltaEncoder encoder_{1, nullptr, clock_};
+    std::vector<Sent> sent_;
+    bool keep_ = true;
+    uint32_t inputRate_ = 16000;
+    size_t spoken_ = 0;
+};
+
+TEST_F(QueltaEncoder, CutsSoundOfAnyRateIntoWholePackets) {
+    for (uint32_t inputRate = kRate5512; inputRate <= kRate48000; ++inputRate) {
+        SCOPED_TRACE(inputRate);
+        sent_.clear();
+        Use(kRate8000, inputRate);
+        encoder_.Reset(false, 1000, 65534, false);
+        Speak(1000);
+        ASSERT_NEAR(double(sent_.size()), 50, 1);
+        for (size_t i = 0; i < sent_.size(); ++i) {
+            const RTP_Packet& packet = sent_[i].packet;
+            EXPECT_EQ(packet.codecType, PcmCodec::kType);
+            EXPECT_EQ(packet.source, 77u);
+            EXPECT_EQ(packet.payloadSize, 320u);
+            EXPECT_EQ(packet.mediaTimestamp, 1000 + 160 * i);
+            EXPECT_EQ(packet.sequence, uint16_t(65534 + i));
+            EXPECT_EQ(packet.marker, i == 0);
+        }
+    }
+}
+
+TEST_F(QueltaEncoder, SendsTheSamplesItGot) {
+    Use(kRate16000, kRate16000);
+    Speak(100);
+    ASSERT_EQ(sent_.size(), 5u);
+    for (size_t i = 0; i < 1600; ++i) {
+        const auto* samples = reinterpret_cast<const int16_t*>(sent_[i / 320].payload.data());
+        ASSERT_EQ(samples[i % 320], int16_t(8000 * std::sin(2 * M_PI * 500 * double(i) / 16000)))
+            << i;
+    }
+}
+
+TEST_F(QueltaEncoder, MuteLeavesAGapInTimeAndTheNextPacketIsMarked) {
+    Use(kRate16000, kRate16000);
+    Speak(40);
+    Set(P::kMute, &P::mute, true);
+    Speak(100);
+    Set(P::kMute, &P::mute, false);
+    Speak(40);
+    ASSERT_EQ(sent_.size(), 4u);
+    EXPECT_EQ(sent_[2].packet.mediaTimestamp, 7 * 160u);
+    EXPECT_EQ(sent_[2].packet.sequence, 2);
+    EXPECT_TRUE(sent_[2].packet.marker);
+    EXPECT_FALSE(sent_[3].packet.marker);
+}
+
+TEST_F(QueltaEncoder, AKeyTakesThePlaceOfVoice) {
+    Use(kRate16000, kRate16000);
+    Speak(40);
+    EXPECT_EQ(encoder_.PushDTMF(5, 100), 0);
+    Speak(140);
+    ASSERT_EQ(sent_.size(), 2 + 5 + 3 + 2u);
+    const uint8_t lengths[] = {1, 2, 3, 4, 5, 5, 5, 5};  // in frames of 160
+    for (size_t i = 0; i < sent_.size(); ++i) {
+        EXPECT_EQ(sent_[i].packet.sequence, i);  // end packets repeat, their numbers don't
+        if (i < 2 || i >= 10) continue;
+        const uint32_t duration = 160 * lengths[i - 2];
+        const std::vector<uint8_t> expected{5, uint8_t(i >= 7 ? 0x90 : 0x10),
+                                            uint8_t(duration >> 8), uint8_t(duration)};
+        EXPECT_EQ(sent_[i].packet.codecType, uint32_t{CT_DTMF});
+        EXPECT_EQ(sent_[i].packet.mediaTimestamp, 320u);
+        EXPECT_EQ(sent_[i].packet.marker, i == 2);
+        EXPECT_EQ(sent_[i].payload, expected);
+    }
+    EXPECT_TRUE(sent_[10].packet.marker);
+    EXPECT_EQ(sent_[10].packet.mediaTimestamp, 7 * 160u);
+}
+
+TEST_F(QueltaEncoder, ToneKeysSoundInTheVoiceEvenWhenMuted) {
+    Use(kRate16000, kRate16000);
+    Set(P::kMute, &P::mute, true);
+    encoder_.SetInBandDTMFEnabled(true);
+    EXPECT_EQ(encoder_.PushDTMF(5, 100), 0);
+    Speak(400);
+    ASSERT_EQ(sent_.size(), 11u);  // 210 ms of key
+    int peak = 0;
+    for (const Sent& sent : sent_) {
+        EXPECT_EQ(sent.packet.codecType, PcmCodec::kType);
+        for (size_t i = 0; i < 320; ++i)
+            peak = std::max<int>(
+                peak, std::abs(reinterpret_cast<const int16_t*>(sent.payload.data())[i]));
+    }
+    EXPECT_NEAR(peak, 16000, 300);
+}
+
+TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
+    Use(kRate8000, kRate16000);
+    Set(P::kFecType, &P::fecType, tFecScheme{4, 1, 0});
+    Speak(200);
+    std::vector<uint32_t> types;
+    for (const Sent& sent : sent_) types.push_back(sent.packet.codecType == TAV_FEC);
+    EXPECT_EQ(types, (std::vector<uint32_t>{0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0}));
+    EXPECT_EQ(sent_[4].packet.fecSnBase, 0);
+    EXPECT_EQ(sent_[9].packet.fecSnBase, 4);
+    EXPECT_EQ(sent_[9].packet.mediaTimestamp, sent_[8].packet.mediaTimestamp);
+
+    for (const tFecScheme scheme : {tFecScheme{16, 1, 0}, {4, 9, 0}, {4, 0, 0}}) {
+        Set(P::kFecType, &P::fecType, tFecScheme{1, 1, 0});
+        Set(P::kFecType, &P::fecType, scheme);
+        sent_.clear();
+        Speak(100);
+        EXPECT_EQ(sent_.size(), 5u);
+    }
+}
+
+TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
+    Use(kRate16000, kRate16000);
+    Set(P::kWallClock, &P::wallClock, true);
+    Speak(20);
+    Set(P::kActivityMarking, &P::activityMarking, false);
+    Set(P::kWallClock, &P::wallClock, false);
+    Speak(20);
+    ASSERT_EQ(sent_.size(), 2u);
+    EXPECT_TRUE(sent_[0].packet.hasExtension);
+    EXPECT_EQ(sent_[0].packet.extSize, 0);
+    EXPECT_EQ(sent_[0].packet.extProfile,
+              MakeActivityProfile(8));  // loud, but not yet known as speech
+    EXPECT_EQ(sent_[0].packet.wallClock, MicrosecondsToNtp(clock_.WallMicros() - 20000));
+    EXPECT_FALSE(sent_[1].packet.hasExtension);
+    EXPECT_FALSE(sent_[1].packet.hasWallClock);
+}
+
+TEST_F(QueltaEncoder, LimitsPacketsToWhatFits) {
+    struct {
+        uint32_t rate, asked, expected;
+    } const cases[] = {
+        {kRate8000, 0, 1}, {kRate8000, 3, 3}, {kRate8000, 100, 8}, {kRate48000, 100, 1}};
+    for (const auto& c : cases) {  // 1400 bytes hold 8 frames at 8 kHz
+        Use(c.rate, kRate48000, c.asked);
+        P params;
+        params.mask = P::kGrouping | P::kInputRate;
+        encoder_.GetParams(params);
+        EXPECT_EQ(params.grouping, c.expected);
+        EXPECT_EQ(params.inputRate, uint32_t{kRate48000});
+    }
+}
+
+TEST_F(QueltaEncoder, DropsSoundWithoutACodecAndRefusesImpossibleOnes) {
+    Use(kRate8000, kRate16000);
+    EXPECT_FALSE(encoder_.RegisterCodec(nullptr, 0x30401));
+    EXPECT_FALSE(encoder_.RegisterCodec(codec_->EncoderClass(), CT_VIDEO_H264));
+    EXPECT_EQ(encoder_.GetError(), -2);
+
+    PcmCodec withoutRate(kRateNone);  // no sizes either
+    ASSERT_TRUE(encoder_.RegisterCodec(withoutRate.EncoderClass(), 0x30401));
+    P params;
+    params.mask = P::kCodecType;
+    params.codecType = 0x30401;
+    EXPECT_EQ(encoder_.SetParams(params), -2);
+    EXPECT_EQ(encoder_.GetError(), -6);
+    Speak(100);
+    EXPECT_TRUE(sent_.empty());
+    EXPECT_TRUE(encoder_.UnregisterCodec(0x30401));
+}
+
+TEST_F(QueltaEncoder, ItsClockCanBeAskedWhenItIsGone) {
+    auto encoder = std::make_unique<tQueltaEncoder>(2, nullptr, clock_);
+    encoder->SetTimestamp(4711);
+    const auto clock = encoder->GetClockRef();
+    tClockInfo info;
+    EXPECT_TRUE(clock->Invoke(info));
+    EXPECT_EQ(info.timestamp, 4711u);
+    encoder.reset();
+    EXPECT_FALSE(clock->Invoke(info));
+}
+
+TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
+    Use(kRate8000, kRate16000);
+    std::thread encode([this] { Speak(4000, 160); });
+    tAudioHookBlock last{};
+    const auto sink = [](const tAudioHookBlock* block) {
+        *static_cast<tAudioHookBlock*>(block->context) = *block;
+    };
+    for (uint32_t i = 0; i < 100; ++i) {
+        P params;
+        params.mask = P::kCodecType | P::kGrouping | P::kInputRate | P::kFecType;
+        params.codecType = i % 5 ? PcmCodec::kType : 0;
+        params.grouping = i % 9;
+        params.inputRate = kRate8000 + i % 8;
+        params.fecType = {uint8_t(i % 4), 1, 1};
+        encoder_.SetParams(params);
+        encoder_.PushDTMF(i % 16, 40);
+        encoder_.SetInBandDTMFEnabled(i % 2);
+        encoder_.GetAudioDataHook().AddSink(sink, &last, ZEL_HOOK_CLASS);
+        tClockInfo clock;
+        EXPECT_TRUE(encoder_.GetClockRef()->Invoke(clock));
+        EXPECT_TRUE(encoder_.GetAudioDataHook().RemoveSink(sink, &last));
+        if (i % 10 == 0) encoder_.Reset(false, 0, 0, false);
+    }
+    encode.join();
+    Use(kRate8000, kRate16000);
+    encoder_.Reset(false, 0, 0, false);
+    encoder_.SetInBandDTMFEnabled(false);
+    sent_.clear();
+    Speak(200);
+    EXPECT_EQ(sent_.size(), 10u);
+}
+
+TEST_F(QueltaEncoder, AllocatesNothingOnceWarm) {
+    Use(kRate8000, kRate48000);
+    Set(P::kFecType, &P::fecType, tFecScheme{4, 2, 1});
+    Speak(400);
+    keep_ = false;
+    std::vector<int16_t> samples(4800, 1000);
+    encoder_.PushDTMF(1, 40);
+    const AllocationCounter counter;
+    for (int i = 0; i < 10; ++i) encoder_.PushSamples(samples);
+    EXPECT_EQ(counter.Count(), 0u);
+}
+
+}  // namespace

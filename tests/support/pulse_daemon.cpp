@@ -1,0 +1,66 @@
+#include "support/pulse_daemon.h"
+
+#include <poll.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+
+namespace {
+
+const std::string kScript =
+    std::filesystem::path(__FILE__).parent_path().parent_path().parent_path() /
+    "script/start-pulse";
+
+}  // namespace
+
+bool PulseDaemon::IsWanted() {
+    return getenv("PULSE_SERVER") != nullptr;
+}
+
+PulseDaemon::PulseDaemon() : before_(getenv("PULSE_SERVER")) {
+    char name[] = "/tmp/pulse_XXXXXX";
+    folder_ = mkdtemp(name);
+    setenv("PULSE_SERVER", ("unix:" + folder_ + "/native").c_str(), 1);
+    Start();
+}
+
+PulseDaemon::~PulseDaemon() {
+    Kill();
+    setenv("PULSE_SERVER", before_.c_str(), 1);
+    std::error_code ignored;
+    std::filesystem::remove_all(folder_, ignored);
+}
+
+void PulseDaemon::Start() {
+    if (std::system((kScript + " " + folder_).c_str()) != 0)
+        throw std::runtime_error("no PulseAudio");
+}
+
+void PulseDaemon::Kill() {
+    pid_t pid = 0;
+    std::ifstream(folder_ + "/pid") >> pid;
+    std::filesystem::remove(folder_ + "/pid");
+    if (pid <= 1) return;
+    const int process = int(syscall(SYS_pidfd_open, pid, 0));
+    kill(pid, SIGKILL);
+    pollfd ended{process, POLLIN, 0};
+    poll(&ended, 1, 2000);
+    close(process);
+}
+
+std::string PulseDaemon::Control(const std::string& command) const {
+    std::string output;
+    FILE* const pipe = popen(("pactl " + command).c_str(), "r");
+    std::array<char, 4096> part;
+    while (const size_t size = fread(part.data(), 1, part.size(), pipe))
+        output.append(part.data(), size);
+    pclose(pipe);
+    return output;
+}
