@@ -23,11 +23,12 @@ protected:
             if (voice_) {
                 for (size_t i = 0; i < 160; ++i) captured_.push_back(voice_->Next());
             }
-            std::array<float, 160> mix;
-            std::array<int16_t, 160> played{};
-            const size_t got = mixer.ReadSpeaker(mix);
-            SampleConvertFloatToInt16(std::span(mix).first(got), played);
-            speaker.insert(speaker.end(), played.begin(), played.end());
+            std::array<float, 480> mix{};
+            std::array<int16_t, 480> played;
+            const size_t wanted = GetSampleRateX10(mixer.GetDeviceRate()) / 1000;
+            mixer.ReadSpeaker(std::span(mix).first(wanted));
+            SampleConvertFloatToInt16(mix, played);
+            speaker.insert(speaker.end(), played.begin(), played.begin() + static_cast<ptrdiff_t>(wanted));
         }
     }
 

@@ -1,0 +1,99 @@
+#include "audio/solvane/echo_detectors.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr int kLongDoubleTalk = 500;     // blocks
+constexpr int kRecentDoubleTalk = 125;
+
+}  // namespace
+
+double tEchoDetectors::Threshold(const tEchoLevels& levels, const tTuning& tuning) const {
+    double threshold = levels.GetDoubleTalkFloor() * tuning.doubleTalkFactor / 2.0;
+    if (!farLoud_) {
+        threshold *= tuning.inputLowered ? 0.05 : 0.6;
+    } else if (!doubleTalk_) {
+        threshold *= tuning.inputLowered ? 4.0 : 2.5;
+    } else if (doubleTalkBlocks_ > kLongDoubleTalk) {
+        threshold /= 2;
+    }
+    return threshold;
+}
+
+void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning) {
+    secondAllowed_ = firstStage_ && sums.nearEnd / 3 > sums.echo && sums.mainError / 10 < sums.secondError;
+
+    const double threshold = Threshold(levels, tuning);
+    ++(doubleTalk_ ? doubleTalkBlocks_ : quietBlocks_);
+    const int residual = levels.GetResidual();
+    const bool unexplained = 0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
+    const bool beyondEcho =
+        residual > levels.GetFarPeak() / 3 || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
+    const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho || !farLoud_;
+    if (unexplained && residual > threshold && beyondEcho && lowBand) {
+        HoldDoubleTalk();
+    } else {
+        ReleaseDoubleTalk();
+    }
+}
+
+void tEchoDetectors::HoldDoubleTalk() {
+    doubleTalkHold_ = farLoud_ && !doubleTalk_ ? 78 : 156;
+    if (doubleTalkBlocks_ > kLongDoubleTalk) doubleTalkHold_ = 312;
+    doubleTalk_ = true;
+    quietBlocks_ = 0;
+}
+
+void tEchoDetectors::ReleaseDoubleTalk() {
+    if (doubleTalkHold_ > 0) {
+        --doubleTalkHold_;
+    } else if (doubleTalk_) {
+        doubleTalk_ = false;
+        doubleTalkBlocks_ = 0;
+    }
+}
+
+void tEchoDetectors::Smooth(const tSums& sums, int shift) {
+    if (doubleTalk_ || secondAllowed_) return;
+    smoothNear_ -= (smoothNear_ - sums.nearEnd) >> shift;
+    smoothEcho_ -= (smoothEcho_ - sums.echo) >> shift;
+}
+
+void tEchoDetectors::DetectEnds(const tEchoLevels& levels, bool farSpeech) {
+    farLoud_.Update(levels.GetFar() > levels.GetFarFloor() * (converged_ ? 2 : 1), 120);
+    farActive_.Update(levels.GetFar() > 2 * levels.GetFarSpeechFloor() && farSpeech, 30);
+    nearSpeech_.Update(levels.GetResidual() > 1.5 * levels.GetNearFloor(), 30);
+}
+
+void tEchoDetectors::DetectNearSpeech(const tEchoLevels& levels, double speechRatio) {
+    const bool clear = speechRatio > 1 || levels.GetResidual() > 3.5 * levels.GetNearFloor();
+    speechLikely_.Update(nearSpeech_ && clear, 250);
+}
+
+tEchoDetectors::Change tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
+    if (doubleTalk_) return Change::None;
+    const int64_t difference = std::abs(smoothNear_ - smoothEcho_);
+    const bool reduced = levels.GetResidualEnergy() < levels.GetNearEnergy() / 2;
+    if (reduced) firstStage_ = true;
+    if (reduced && !converged_ && difference < smoothNear_ / 8) {
+        converged_ = true;
+        return Change::Converged;
+    }
+
+    const int64_t residual = levels.GetRoundedResidualEnergy();
+    const bool louder = levels.GetNearEnergy() <= 2 * 21844 * residual &&
+                        levels.GetFarEnergy() / 4 < levels.GetResidualEnergy() &&
+                        levels.GetNear() > (levels.GetNearEnergy() + 0x8000) >> 16;
+    if (!converged_ || !louder || difference <= smoothNear_ / 2) return Change::None;
+    converged_ = secondAllowed_ = false;
+    levels.Clear();
+    return Change::Diverged;
+}
+
+void tEchoDetectors::SoftReset() { converged_ = firstStage_ = doubleTalk_ = secondAllowed_ = false; }
+
+void tEchoDetectors::KeepFrom(const tEchoDetectors& before) {
+    firstStage_ = before.firstStage_;
+    converged_ = before.converged_;
+}

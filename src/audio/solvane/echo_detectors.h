@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+
+#include "audio/solvane/echo_levels.h"
+
+// Stays on for a number of blocks after its condition held last.
+class tHeldFlag {
+public:
+    void Update(bool condition, int blocks) {
+        if (condition) {
+            left_ = blocks;
+        } else if (left_ > 0) {
+            --left_;
+        }
+    }
+    operator bool() const { return left_ > 0; }
+
+private:
+    int left_ = 0;
+};
+
+// Judges from energies who talks, and whether the echo filter can be trusted.
+class tEchoDetectors {
+public:
+    // Summed powers of one block's spectra.
+    struct tSums {
+        int64_t farEnd = 0;
+        int64_t nearEnd = 0;
+        int64_t echo = 0;         // the main filter's estimate
+        int64_t mainError = 0;
+        int64_t secondError = 0;
+        int64_t lowNearEnd = 0;   // in the first bins only
+        int64_t lowEcho = 0;
+    };
+    struct tTuning {
+        int doubleTalkFactor = 8;
+        bool inputLowered = false;  // by the gain control
+        bool lowBandTest = false;
+        int smoothing = 6;  // shift
+    };
+    enum class Change { None, Converged, Diverged };
+
+    // Once converged, before the filters adapt.
+    void DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning);
+    void Smooth(const tSums& sums, int shift);
+    void DetectEnds(const tEchoLevels& levels, bool farSpeech);
+    // `speechRatio`: the highest signal to noise ratio of the bins.
+    void DetectNearSpeech(const tEchoLevels& levels, double speechRatio);
+    // Forgets everything but the floors after a divergence.
+    Change CheckConvergence(tEchoLevels& levels);
+
+    void SoftReset();
+    void KeepFrom(const tEchoDetectors& before);  // after a restart that keeps the filters
+
+    bool IsConverged() const { return converged_; }
+    bool IsDoubleTalk() const { return doubleTalk_; }
+    bool IsSettled() const { return converged_ && !doubleTalk_; }
+    bool MayAdaptSecond() const { return secondAllowed_; }
+
+    bool IsFarLoud() const { return farLoud_; }
+    bool IsFarActive() const { return farActive_; }
+    bool IsNearSpeech() const { return nearSpeech_; }
+    bool IsSpeechLikely() const { return speechLikely_; }
+
+private:
+    double Threshold(const tEchoLevels& levels, const tTuning& tuning) const;
+    void HoldDoubleTalk();
+    void ReleaseDoubleTalk();
+
+    bool firstStage_ = false;  // the echo has become weaker
+    bool converged_ = false;
+    bool doubleTalk_ = false;
+    bool secondAllowed_ = false;
+    int doubleTalkHold_ = 0;
+    int doubleTalkBlocks_ = 0;
+    int quietBlocks_ = 0;  // since the last double talk
+
+    tHeldFlag farLoud_;
+    tHeldFlag farActive_;
+    tHeldFlag nearSpeech_;
+    tHeldFlag speechLikely_;
+
+    int64_t smoothNear_ = 0;
+    int64_t smoothEcho_ = 0;
+};
