@@ -257,7 +257,7 @@ int main(int count, char** arguments) {
                 talking = 1;
                 start_player(channel);
                 if (options.keys) {
-                    check(ZelaudioPushDTMFString(channel, options.keys, 100 * 8), "Pressing keys");
+                    check(ZelaudioPushDTMFString(channel, options.keys, 100), "Pressing keys");
                 }
             }
         }

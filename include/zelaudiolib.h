@@ -160,8 +160,8 @@ enum {
     ZEL_EVENT_LOSS = 1009,           /* a participant is over its loss limit */
     ZEL_EVENT_DELAY = 1010,          /* a participant is over its third limit */
     ZEL_EVENT_PICTURE_FORMAT = 2002, /* the pictures of a participant have a new size */
-    ZEL_EVENT_PLAYER_END = 5000,     /* a player's source has ended, posted on each read after the
-                                      * end; `channel` is the player's id */
+    ZEL_EVENT_PLAYER_END = 5000,     /* a player's source has ended, and the player with it;
+                                      * `channel` is its id */
     ZEL_EVENT_RECORDER_FAILED = 5001 /* a recorder can't write; `channel` is the recorder's id */
 };
 
@@ -802,7 +802,7 @@ ZEL_API uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* para
 
 /* Characters: '0' to '9', '*', '#', 'A' to 'D', 'F' (flash; not as a tone), 'P' (pause). */
 
-/* Sends keys one after the other, each for `duration` (in 1/8 ms). A text with an invalid character
+/* Sends keys one after the other, each for `duration` ms, in place of the voice. A text with an invalid character
  * sends nothing and gives 3; on hold 13. */
 ZEL_API uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration);
 ZEL_API uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration);
@@ -1066,7 +1066,7 @@ typedef struct tZelPlayerShort {
 } tZelPlayerShort;
 
 /* Players and recorders are named by ids, and go with the channel that they are bound to. An
- * unknown id gives 3. A player goes on (and posts 5000) at its end until it is stopped. */
+ * unknown id gives 3. A player whose source has ended posts 5000 and is gone. */
 ZEL_API uint32_t ZelStreamPlayerStartEx(uint32_t* id, const tZelPlayer* player);
 /* `reserved` must be 0 (else 7). */
 ZEL_API uint32_t ZelStreamPlayerStart(uint32_t* id, const tZelPlayerShort* player,

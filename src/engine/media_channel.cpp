@@ -164,6 +164,7 @@ uint32_t tMediaChannel::OpenTransport(const tZelTransport& record) {
         log_.Print(kLogErrors, "Can't create transport, type=%X", record.kind);
         return ZEL_NO_MEMORY;
     }
+    log_.Print(kLogFull, "New transport created, obj=%p", static_cast<void*>(transport_.get()));
     session_.SetTransport(transport_.get(), !noRtcp_);
 
     tTransportParams params;
@@ -207,13 +208,13 @@ uint32_t tMediaChannel::StartAudio() {
         return result;
     }
     state_ |= kAudioStarted;
+    if (IsLive()) engine_.GetAudio()->CountLiveChannel(true);
     log_.Print(kLogFull, "AudioEngine successfully started");
     if (!sendThread_.Start()) {
         log_.Print(kLogErrors, "Can't start sending thread");
         return ZEL_FAILED;
     }
     log_.Print(kLogFull, "Sending thread successfully started");
-    if (IsLive()) engine_.GetAudio()->CountLiveChannel(true);
     if (!encodeThread_.Start()) {
         log_.Print(kLogErrors, "Can't start audio encode thread");
         return ZEL_FAILED;
@@ -285,6 +286,8 @@ uint32_t tMediaChannel::SetHold(bool hold) {
     log_.Print(kLogFull, "state=%X", state_.load());
     const tLockGuard guard(lock_);
     if (((state_ & kHeld) != 0) == hold) return ZEL_OK;
+    // Until the timestamps have moved, in both directions, the encode thread sends nothing.
+    state_ |= kHeld;
     if (state_ & kAudioStarted) {
         if ((state_ & kMuted) == 0) engine_.GetAudio()->CountLiveChannel(!hold);
         if (hold) {
@@ -303,7 +306,7 @@ uint32_t tMediaChannel::SetHold(bool hold) {
             }
         }
     }
-    state_ ^= kHeld;
+    if (!hold) state_ &= ~kHeld;
     return ZEL_OK;
 }
 

@@ -196,7 +196,7 @@ private:
     bool GetPayloadLists(tPayloadLists& lists);
     uint32_t GetClockRate(uint32_t payloadType);                 // by the peer map; 0: none
     uint32_t GetEncoderClockRate();                              // the same for the current codec
-    uint32_t CheckKey(uint32_t key, const char* method, uint32_t& event);
+    uint32_t FindKeyEvent(uint32_t key, const char* method, uint32_t& event);
 
     tMediaEngine& engine_;
     tLog& log_;

@@ -233,9 +233,6 @@ uint32_t tMediaChannel::SetPayloadTypes(std::span<const tZelPayloadType> receive
     std::vector<tPayloadTypeItem> peerItems, ownItems;
     if (const uint32_t result = ResolveNames(receive, peerItems)) return result;
     if (const uint32_t result = ResolveNames(send, ownItems)) return result;
-    // A list that isn't there changes nothing.
-    if (!receive.data()) keep |= tSession::kKeepPeerMap;
-    if (!send.data()) keep |= tSession::kKeepOwnMap;
     const tLockGuard guard(lock_);
     return session_.SetPayloadTypes(peerItems, ownItems, keep) ? ZEL_OK : ZEL_FAILED;
 }

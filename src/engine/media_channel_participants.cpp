@@ -195,24 +195,26 @@ uint32_t tMediaChannel::GetAudioPlayoutPosition(uint32_t participant, uint32_t& 
 
 // ---- Keys ----
 
-// `event` gets the number for a character. `method` is for the log.
-uint32_t tMediaChannel::CheckKey(uint32_t key, const char* method, uint32_t& event) {
+// The number for a character. `method` is for the log.
+uint32_t tMediaChannel::FindKeyEvent(uint32_t key, const char* method, uint32_t& event) {
     if (!audio_.IsOpen()) {
         log_.Print(kLogErrors, "%s: tMediaChannel::%s: can't get DTMF encoder", GetName(), method);
         return ZEL_FAILED;
     }
     const auto found = DtmfEventFromCharacter(key, audio_.Encoder().IsInBandDTMFEnabled());
-    if (!found) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::%s: invalid arguments", GetName(), method);
-        return ZEL_INVALID;
-    }
+    if (!found) return ZEL_INVALID;
     event = *found;
     return ZEL_OK;
 }
 
 uint32_t tMediaChannel::PushDTMFEvent(uint32_t key, uint32_t duration) {
     uint32_t event = 0;
-    if (const uint32_t result = CheckKey(key, "PushDTMFEvent", event)) return result;
+    if (const uint32_t result = FindKeyEvent(key, "PushDTMFEvent", event)) {
+        if (result == ZEL_INVALID) {
+            log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFEvent: invalid arguments", GetName());
+        }
+        return result;
+    }
     if (state_ & kHeld) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::PushDTMFEvent: can't push DTMF event due to hold mode (state=%X)",
@@ -234,7 +236,8 @@ uint32_t tMediaChannel::PushDTMFString(const char* keys, uint32_t duration) {
     std::vector<uint32_t> events;
     for (const char* key = keys; *key; ++key) {
         uint32_t event = 0;
-        if (const uint32_t result = CheckKey(static_cast<uint8_t>(*key), "PushDTMFString", event)) {
+        if (const uint32_t result = FindKeyEvent(static_cast<uint8_t>(*key), "PushDTMFEvent", event)) {
+            if (result != ZEL_INVALID) return result;
             log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFString: get DTMF event fail (string=%s)",
                        GetName(), keys);
             return result;
@@ -258,7 +261,14 @@ uint32_t tMediaChannel::PushDTMFString(const char* keys, uint32_t duration) {
 
 uint32_t tMediaChannel::StartDTMFEvent(uint32_t key) {
     uint32_t event = 0;
-    if (const uint32_t result = CheckKey(key, "StartDTMFEvent", event)) return result;
+    if (const uint32_t result = FindKeyEvent(key, "StartDTMFEvent", event)) {
+        if (result == ZEL_INVALID) {
+            log_.Print(kLogErrors,
+                       "%s: tMediaChannel::StartDTMFEvent: can't start DTMF event due to invalid argument (%u)",
+                       GetName(), key);
+        }
+        return result;
+    }
     if (state_ & kHeld) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::StartDTMFEvent: start DTMF event due to hold mode (state=%X)",

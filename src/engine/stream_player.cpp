@@ -9,10 +9,13 @@ uint32_t tStreamPlayer::Create(tMediaEngine& engine, const tZelPlayer& params, u
     if (!io) return ZEL_NO_ENGINE;
     const auto player = std::make_shared<tStreamPlayer>(engine, params);
     // Registered first, so that what it reports from the audio thread has its id.
-    id = engine.GetObjects().Register(player);
-    const uint32_t result = player->Open(*io, params);
-    if (result != ZEL_OK) player->Stop();
-    return result;
+    const uint32_t newId = engine.GetObjects().Register(player);
+    if (const uint32_t result = player->Open(*io, params)) {
+        player->Stop();
+        return result;
+    }
+    id = newId;
+    return ZEL_OK;
 }
 
 tStreamPlayer::tStreamPlayer(tMediaEngine& engine, const tZelPlayer& params)
@@ -48,13 +51,14 @@ uint32_t tStreamPlayer::Open(tiExtendedIO& io, const tZelPlayer& params) {
         channel.mask |= tExtendedIOChannelParams::kMixGroup;
         channel.mixGroup = targetId_;
     }
-    tiExtendedOutput* const output = io.RegisterOutputChannel(kPlayerOutput + target_, channel, *this);
-    output_ = output;
+    output_ = io.RegisterOutputChannel(kPlayerOutput + target_, channel, *this);
+    if (!output_ && !IsStopped()) {
+        reader_->GetSource().ForgetClient();
+        return ZEL_FAILED;
+    }
     // A very short sound may be over already.
-    if (ended_) output_ = nullptr;
-    if (output) return ZEL_OK;
-    reader_->GetSource().ForgetClient();
-    return ZEL_FAILED;
+    if (IsStopped()) OnStop();
+    return ZEL_OK;
 }
 
 void tStreamPlayer::OnStop() {
@@ -77,10 +81,8 @@ uint32_t tStreamPlayer::GetAudio(std::span<int16_t> out, uint32_t& rateCode) {
     return static_cast<uint32_t>(count);
 }
 
+// The last reference may go here: the mixer doesn't use a reader after this call.
 void tStreamPlayer::OnOutputDeleted() {
-    ended_ = true;
-    output_ = nullptr;
-    // The last reference may go here: the mixer doesn't use a reader after this call.
     Stop();
 }
 

@@ -36,7 +36,6 @@ private:
     tiNotificationPost& notifications_;
     std::unique_ptr<tSoundStreamReader> reader_;
     std::atomic<tiExtendedOutput*> output_{nullptr};  // the mixer's, until OnStop
-    std::atomic<bool> ended_{false};
     std::atomic<bool> paused_;
     float gain_;
     const uint32_t target_;

@@ -64,12 +64,12 @@ void tStreamPump::ThreadProc() {
             continue;
         }
         idle = recorder->PumpStep() ? 0 : idle + 1;
+        recorder.reset();
         {
             const tLockGuard guard(lock_);
             stepping_ = nullptr;
             stepDone_.Set();
         }
-        recorder.reset();
         wait = idle >= count ? kIdleMs : 0;
         if (wait) idle = 0;
     }

@@ -8,10 +8,14 @@ uint32_t tStreamRecorder::Create(tMediaEngine& engine, const tZelRecorder& param
     if (!io) return ZEL_NO_ENGINE;
     const auto recorder = std::make_shared<tStreamRecorder>(engine, params);
     if (const uint32_t result = recorder->Open(*io, params)) return result;
-    id = engine.GetObjects().Register(recorder);
-    if (engine.GetAudio()->GetStreamPump().Add(recorder)) return ZEL_OK;
-    recorder->Stop();
-    return ZEL_FAILED;
+    const uint32_t newId = engine.GetObjects().Register(recorder);
+    if (!engine.GetAudio()->GetStreamPump().Add(recorder)) {
+        recorder->sink_->ForgetClient();
+        recorder->Stop();
+        return ZEL_FAILED;
+    }
+    id = newId;
+    return ZEL_OK;
 }
 
 tStreamRecorder::tStreamRecorder(tMediaEngine& engine, const tZelRecorder& params)

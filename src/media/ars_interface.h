@@ -2,9 +2,67 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
+
+#include "rtp/fec_code.h"
 
 struct RTP_Packet;
 struct tArsFeedbackRecord;
+
+// What rate control changes of a speech encoder.
+struct tArsAudioMode {
+    uint32_t codecType = 0;
+    uint32_t rateIndex = 0;  // in the codec's list of modes
+    uint32_t grouping = 0;   // frames per packet
+    tFecScheme fec;
+};
+
+// What it changes of a video encoder.
+struct tArsVideoMode {
+    uint32_t codecType = 0;
+    uint32_t bitrate = 0;
+    float frameRate = 0;
+    uint32_t frameGroup = 0;
+    uint32_t probe = 0;  // percent of padding, to try a higher rate
+    uint8_t fecData = 0;
+    uint8_t fecParity = 0;
+    float areaScale = 1.0f;  // share of the picture's area that is kept
+
+    // Only read.
+    uint32_t timeStamp = 0;  // ms: when the encoder last changed
+    bool busy = false;       // the encoder can't follow its rate
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+// Only the half of the stream's own kind counts.
+struct tArsMode {
+    tArsAudioMode audio;
+    tArsVideoMode video;
+};
+
+// A channel as rate control sees it; called under the channel's session lock. False: the channel has
+// no open part of that kind, or refuses.
+class tiArsChannel {
+public:
+    virtual uint32_t GetLocalSSRC() = 0;
+    // `report` has room for 3 more bytes behind its end.
+    virtual bool SendArsPacket(std::span<uint8_t> report) = 0;
+
+    virtual bool GetAudioMode(tArsAudioMode& mode) = 0;
+    virtual bool SetAudioMode(const tArsAudioMode& mode) = 0;
+
+    virtual bool GetVideoMode(tArsVideoMode&) { return false; }
+    virtual bool SetVideoMode(const tArsVideoMode&) { return false; }
+    virtual void OnVideoRateControl(bool) {}  // on or off
+    virtual void LimitCaptureRate() {}        // to what a call needs: about 30 pictures a second
+    virtual bool NeedsIntraFrame(uint32_t) { return false; }  // from the source with this SSRC
+    virtual void RequestIntraFrame() {}                       // of the own encoder
+    virtual void RequestIntraFrameAfterLoss() {}  // the same, unless lost packets are sent again
+
+protected:
+    ~tiArsChannel() = default;
+};
 
 // What rate control knows about one payload type of a participant.
 struct tArsStatistics {

@@ -13,17 +13,8 @@ using std::chrono::milliseconds;
 
 class Call : public testing::Test {
 protected:
-    void SetUp() override {
-        WriteWave(folder_ / "mic.wav", Tone(1000, 16000, 20), 16000);
-        setenv("ZEL_AUDIO", "virtual", 1);
-        setenv("ZEL_VIRTUAL_MIC", (folder_ / "mic.wav").c_str(), 1);
-        setenv("ZEL_VIRTUAL_SPEAKER", (folder_ / "speaker.wav").c_str(), 1);
-        ASSERT_EQ(ZelInit(), 0u);
-    }
-    void TearDown() override {
-        EXPECT_EQ(ZelExit(), 0u);
-        for (const char* name : {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER"}) unsetenv(name);
-    }
+    void SetUp() override { ASSERT_EQ(ZelInit(), 0u); }
+    void TearDown() override { EXPECT_EQ(ZelExit(), 0u); }
 
     // A channel with ports of its own.
     struct Leg {
@@ -46,14 +37,7 @@ protected:
         return ZelaudioStartChannel(leg.channel, &start);
     }
 
-    // The last second that the speaker has played.
-    std::vector<int16_t> LastSecond() {
-        auto played = ReadWave(folder_ / "speaker.wav");
-        if (played.size() > 48000) played.erase(played.begin(), played.end() - 48000);
-        return played;
-    }
-
-    TemporaryFolder folder_;
+    const VirtualSound sound_{Tone(1000, 16000, 20)};
 };
 
 TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
@@ -79,7 +63,7 @@ TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
     EXPECT_STREQ(statistics.codec, "L16");
     EXPECT_GT(statistics.received, 80u);
     EXPECT_EQ(statistics.lost, 0u);
-    EXPECT_GT(ToneLevel(LastSecond(), 1000, 48000), 3000);
+    EXPECT_GT(ToneLevel(sound_.LastSecond(), 1000, 48000), 3000);
 
     ASSERT_EQ(ZelaudioStopChannel(a.channel), 0u);
     EXPECT_EQ(notifications.Wait(ZEL_EVENT_LEFT, b.channel), participant);
@@ -101,7 +85,7 @@ TEST_F(Call, SpeaksTheBuiltInCodecByDefault) {
     ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
     EXPECT_STREQ(statistics.codec, "TAVREL ZANT Ver2.5");
     EXPECT_EQ(statistics.lost, 0u);
-    EXPECT_GT(ToneLevel(LastSecond(), 1000, 48000), 3000);
+    EXPECT_GT(ToneLevel(sound_.LastSecond(), 1000, 48000), 3000);
 }
 
 }  // namespace

@@ -116,8 +116,35 @@ public:
         path_ = mkdtemp(name);
     }
     ~TemporaryFolder() { std::filesystem::remove_all(path_); }
-    std::string operator/(const char* name) const { return path_ + "/" + name; }
+    std::string operator/(const std::string& name) const { return path_ + "/" + name; }
 
 private:
     std::string path_;
+};
+
+// Devices without hardware for an engine that starts while this object lives: a microphone that hears
+// `sound` once, at 16 kHz, and a speaker that writes what it plays.
+class VirtualSound {
+public:
+    explicit VirtualSound(const std::vector<int16_t>& sound = {}) {
+        setenv("ZEL_AUDIO", "virtual", 1);
+        setenv("ZEL_VIRTUAL_SPEAKER", (folder_ / "speaker.wav").c_str(), 1);
+        if (sound.empty()) return;
+        WriteWave(folder_ / "mic.wav", sound, 16000);
+        setenv("ZEL_VIRTUAL_MIC", (folder_ / "mic.wav").c_str(), 1);
+    }
+    ~VirtualSound() {
+        for (const char* name : {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER"}) unsetenv(name);
+    }
+
+    // The last second that was played, at 48 kHz.
+    std::vector<int16_t> LastSecond() const {
+        auto played = ReadWave(folder_ / "speaker.wav");
+        if (played.size() > 48000) played.erase(played.begin(), played.end() - 48000);
+        return played;
+    }
+    const TemporaryFolder& Folder() const { return folder_; }
+
+private:
+    TemporaryFolder folder_;
 };

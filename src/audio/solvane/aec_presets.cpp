@@ -8,7 +8,6 @@ tAecPresets MakeAecPresets() {
     tAecPreset& byFilter = at(SlvMode::HalfDuplexFd);
     byFilter.duplex = Duplex::HalfByFilter;
     byFilter.nlpFloor = 8191;
-    byFilter.noiseFloor = 10813;
     byFilter.maySwitch = false;
 
     at(SlvMode::HalfDuplexTd).duplex = Duplex::Switched;

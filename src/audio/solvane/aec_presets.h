@@ -18,7 +18,6 @@ struct tAecPreset {
     tSlvAecParams params;
     Duplex duplex = Duplex::Full;
     int16_t nlpFloor = 3276;    // Q15
-    int16_t noiseFloor = 8191;  // the noise suppressor's lowest gain, Q15
     bool maySwitch = true;      // let one direction through at a time until the filter has converged
     bool eagerSuppression = false;
     // From the client's block:

@@ -92,8 +92,3 @@ tEchoDetectors::Change tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
 }
 
 void tEchoDetectors::SoftReset() { converged_ = firstStage_ = doubleTalk_ = secondAllowed_ = false; }
-
-void tEchoDetectors::KeepFrom(const tEchoDetectors& before) {
-    firstStage_ = before.firstStage_;
-    converged_ = before.converged_;
-}

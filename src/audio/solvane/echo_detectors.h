@@ -51,7 +51,6 @@ public:
     Change CheckConvergence(tEchoLevels& levels);
 
     void SoftReset();
-    void KeepFrom(const tEchoDetectors& before);  // after a restart that keeps the filters
 
     bool IsConverged() const { return converged_; }
     bool IsDoubleTalk() const { return doubleTalk_; }

@@ -15,7 +15,6 @@ public:
     };
     struct tBlockState {
         bool settled;  // converged, and nobody talks over the far end
-        bool doubleTalk;
         bool farLoud;
         bool farActive;
         bool farSpeech;

@@ -13,7 +13,7 @@ constexpr int32_t kLowBinFloor = 0x0CCCCCCC;
 constexpr size_t kLowBins = 4;
 
 void FollowRatio(int32_t& ratio, int32_t power, int32_t noise) {
-    const int64_t now = std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + 4095), kHighestRatio);
+    const int64_t now = std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + 1), kHighestRatio);
     ratio -= slv::MulQ31(ratio - std::max<int32_t>(static_cast<int32_t>(now) - kOne, 0), kSmoothing);
 }
 

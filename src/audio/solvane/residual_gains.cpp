@@ -31,7 +31,7 @@ void tResidualGains::Update(std::span<const Complex32> errors, std::span<const C
 double tResidualGains::FollowFarEnd(int64_t farPower, bool farActive, bool eager) {
     // The power is doubled and of 16-bit values.
     const double power = static_cast<double>(farPower) / 2 / (32768.0 * 32768.0);
-    if (!farActive) farFloor_ += (power - farFloor_) * (power > farFloor_ ? 0.01 : 0.003);
+    if (!farActive) farFloor_ += (power - farFloor_) * (power > farFloor_ ? 0.003 : 0.01);
     const double ratio = std::min(power / (farFloor_ + 5e-7) - 1, 30.0);
     farRatio_ += (ratio - farRatio_) * (eager ? 0.02 : 0.003);
     const double weight = std::pow(std::max(farRatio_, 0.0) / 4, 4);

@@ -75,12 +75,13 @@ void tSpectrumSynthesis::tOutput::Take(std::span<int16_t> out) {
     std::fill(overlap.end() - kBlock, overlap.end(), int16_t{0});
 }
 
-void tSpectrumSynthesis::Process(std::array<Complex32, kFrame>& spectrum, tBlocks& out) {
+void tSpectrumSynthesis::Process(std::array<Complex32, kFrame>& spectrum, std::span<int16_t, kBlock> first,
+                                 std::span<int16_t, kBlock> second) {
     slv::Fft128(spectrum);
     for (size_t i = 0; i < kFrame; ++i) {
-        main_.Add(i, spectrum[i].re);
-        alternative_.Add(i, spectrum[i].im);
+        first_.Add(i, spectrum[i].re);
+        second_.Add(i, spectrum[i].im);
     }
-    main_.Take(out.main);
-    alternative_.Take(out.alternative);
+    first_.Take(first);
+    second_.Take(second);
 }

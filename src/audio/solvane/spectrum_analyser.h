@@ -43,14 +43,10 @@ public:
     static constexpr size_t kFrame = tSpectrumAnalyser::kFrame;
     static constexpr size_t kBlock = tSpectrumAnalyser::kBlock;
 
-    struct tBlocks {
-        std::array<int16_t, kBlock> main;
-        std::array<int16_t, kBlock> alternative;
-    };
-
-    // `spectrum`: the main one plus i times the alternative one, 2^7 times as large as the analyser's.
-    void Process(std::array<slv::Complex32, kFrame>& spectrum, tBlocks& out);
-    void ClearAlternative() { alternative_ = {}; }
+    // `spectrum`: the first sound's plus i times the second one's, 2^7 times as large as the analyser's.
+    void Process(std::array<slv::Complex32, kFrame>& spectrum, std::span<int16_t, kBlock> first,
+                 std::span<int16_t, kBlock> second);
+    void ClearSecond() { second_ = {}; }
 
 private:
     struct tOutput {
@@ -61,6 +57,6 @@ private:
         void Take(std::span<int16_t> out);
     };
 
-    tOutput main_;
-    tOutput alternative_;
+    tOutput first_;
+    tOutput second_;
 };

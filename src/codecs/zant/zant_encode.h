@@ -88,7 +88,7 @@ void zant_push_speech(tZantEncState& state, std::span<const int16_t, kZantFrame>
 struct tZantSpectrum {
     tZantLpc lpc;
     tZantLsf lsf;
-    bool valid = false;  // no LSF were found
+    bool valid = false;  // whether the LSF were found
 };
 tZantSpectrum zant_analyse_middle(const tZantEncState& state);
 tZantSpectrum zant_analyse_end(const tZantEncState& state);

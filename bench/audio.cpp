@@ -1,0 +1,154 @@
+#include <benchmark/benchmark.h>
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "audio/extio/extended_io_impl.h"
+#include "audio/extio/mix_kernels.h"
+#include "audio/sample_path.h"
+#include "platform/virtual_audio.h"
+#include "support/allocation_counter.h"
+
+namespace {
+
+struct Host final : tiMixerHost {
+    size_t ReadProcessed(std::span<int16_t> out, bool*) override {
+        std::ranges::fill(out, int16_t{1000});
+        return out.size();
+    }
+    bool HasInputData() const override { return true; }
+    void OnSpecialOutputs(int) override {}
+    void OnLastEndpointGone() override {}
+};
+
+struct Constant final : tiAudioSampleReader {
+    uint32_t GetAudio(std::span<int16_t> out, uint32_t&) override {
+        std::ranges::fill(out, int16_t{1000});
+        return static_cast<uint32_t>(out.size());
+    }
+    void OnOutputDeleted() override {}
+};
+
+// 10 ms of a conference: everybody hears everybody else. Time per link is what should stay the same.
+void ConferenceStep(benchmark::State& state) {
+    const auto people = static_cast<uint32_t>(state.range(0));
+    tLog log("bench.log");
+    tLock lock(LockRank::Audio, "audio");
+    Host host;
+    Constant voice;
+    tExtendedIOImpl mixer(log, lock, host);
+    mixer.SetDeviceRate(kRate48000);
+    mixer.SetMicRate(kRate16000);
+    std::vector<tExtendedInput*> inputs;
+    for (uint32_t i = 0; i < people; ++i) {
+        const tExtendedIOChannelParams params{
+            .mask = tExtendedIOChannelParams::kMixGroup | tExtendedIOChannelParams::kMixTag,
+            .mixGroup = 1,
+            .mixTag = i + 1};
+        mixer.RegisterOutputChannel(kParticipantOutput, params, voice);
+        inputs.push_back(mixer.RegisterInputChannel(kChannelInput, params));
+    }
+    std::array<float, 480> speaker;
+    std::array<int16_t, 160> heard;
+    const auto step = [&] {
+        mixer.ReadSpeaker(speaker);
+        for (tExtendedInput* const input : inputs) input->Read(heard);
+    };
+    for (int i = 0; i < 100; ++i) step();
+    const AllocationCounter allocations;
+    for (auto _ : state) step();
+    state.counters["allocations"] = static_cast<double>(allocations.Count());
+    state.counters["links"] = people * (people + 1);
+}
+BENCHMARK(ConferenceStep)->Arg(1)->Arg(2)->Arg(4)->Arg(8)->Arg(16)->Arg(32);
+
+// All recorders hear the same: one mix, and a copy for each.
+void EqualRecorders(benchmark::State& state) {
+    tLog log("bench.log");
+    tLock lock(LockRank::Audio, "audio");
+    Host host;
+    Constant voice;
+    tExtendedIOImpl mixer(log, lock, host);
+    mixer.SetDeviceRate(kRate16000);
+    mixer.SetMicRate(kRate16000);
+    for (int i = 0; i < 8; ++i) mixer.RegisterOutputChannel(kParticipantOutput, {}, voice);
+    for (int i = 0; i < state.range(0); ++i) mixer.RegisterInputChannel(kRecorderInput + 1, {});
+    std::array<float, 160> speaker;
+    for (auto _ : state) mixer.ReadSpeaker(speaker);
+}
+BENCHMARK(EqualRecorders)->Arg(1)->Arg(4)->Arg(16);
+
+// The device side of a running call on the virtual devices: a second of it per iteration, so that the
+// time in milliseconds is the share of a core in thousandths.
+class Call final : tiAudioInterfaceSink, tiMixerHost {
+public:
+    void Run(benchmark::State& state) {
+        mixer_.SetDeviceRate(kRate48000);
+        mixer_.SetMicRate(kRate16000);
+        path_.SetDeviceRates(kRate48000, kRate48000, false);
+        path_.Open();
+        path_.SetListening(true);
+        devices_.Open({.captureRate = 48000, .renderRate = 48000, .captureBytes = 960, .renderBytes = 960,
+                       .referenceBytes = 320},
+                      CaptureMode::Required);
+        devices_.Start();
+        mixer_.RegisterOutputChannel(kParticipantOutput, {}, voice_);
+        tExtendedInput* const input = mixer_.RegisterInputChannel(kChannelInput, {});
+        Second(*input);
+        const AllocationCounter allocations;
+        for (auto _ : state) Second(*input);
+        state.counters["allocations"] = static_cast<double>(allocations.Count());
+        mixer_.Cleanup();
+        devices_.Close();
+    }
+
+private:
+    void Second(tExtendedInput& input) {
+        std::array<int16_t, 960> heard;
+        for (int i = 0; i < 500; ++i) {
+            clock_.Advance(2);
+            devices_.Pump();
+            if (input.GetReadEvent().IsSet()) input.Read(heard);
+        }
+    }
+    int32_t OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) override {
+        path_.OnCaptureData(samples, reference);
+        return 0;
+    }
+    int32_t OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) override {
+        path_.OnRenderRequest(samples, reference);
+        return 0;
+    }
+    void OnDefaultDeviceChange() override {}
+    void OnDeviceListChange() override {}
+    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override { return path_.ReadProcessed(out, speech); }
+    bool HasInputData() const override { return path_.HasInputData(); }
+    void OnSpecialOutputs(int) override {}
+    void OnLastEndpointGone() override {}
+
+    Constant voice_;
+    ManualClock clock_;
+    tLog log_{"bench.log"};
+    tLock lock_{LockRank::Audio, "audio"};
+    VirtualAudio backend_{{}, clock_};
+    tExtendedIOImpl mixer_{log_, lock_, *this};
+    AudioInterface devices_{backend_, *this, {.log = &log_}, clock_};
+    tSamplePath path_{log_, lock_, mixer_, devices_, clock_};
+};
+
+void SecondOfACall(benchmark::State& state) { Call().Run(state); }
+BENCHMARK(SecondOfACall)->Unit(benchmark::kMillisecond);
+
+template <auto Kernel>
+void Limit(benchmark::State& state) {
+    std::vector<float> samples(480, 0.5f);
+    for (auto _ : state) {
+        Kernel(samples);
+        benchmark::DoNotOptimize(samples.data());
+    }
+}
+BENCHMARK(Limit<SoftLimitKernel>);
+BENCHMARK(Limit<SoftLimitPlain>);
+
+}  // namespace

@@ -1,0 +1,400 @@
+#include "audio/solvane/echo_canceller.h"
+
+#include <algorithm>
+#include <bit>
+
+using slv::Complex16;
+using slv::Complex32;
+using Duplex = tAecPreset::Duplex;
+
+namespace {
+
+constexpr int32_t kFullStep = 29490;  // 0.9 in Q15
+constexpr int kMakeUpGain = 19274;    // 1.4 dB behind the noise suppression, Q14
+constexpr int16_t kNoiseFloor = 8191;
+constexpr int16_t kNoiseFloorLowered = 4095;
+constexpr uint32_t kModeLogSamples = 32768;
+constexpr int kPeakTapBlocks = 33;
+constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
+
+const char* GetName(SlvMode mode) {
+    constexpr const char* kNames[] = {"FULL_DUPLEX",  "HALF_DUPLEX_FD",      "HALF_DUPLEX_TD",
+                                      "SPEAKER_MUTE", "HEADSET_TRANSPARENT", "HEADSET"};
+    return mode <= SlvMode::Headset ? kNames[static_cast<size_t>(mode)] : nullptr;
+}
+
+void Scale(std::span<int16_t> samples, double factor) {
+    if (factor == 1) return;
+    for (int16_t& sample : samples) {
+        sample = static_cast<int16_t>(std::clamp(sample * factor, -32767.0, 32767.0));
+    }
+}
+
+void Delay(std::span<int16_t> line, std::span<const int16_t> samples) {
+    std::copy(line.begin() + samples.size(), line.end(), line.begin());
+    std::ranges::copy(samples, line.end() - samples.size());
+}
+
+Complex32 Difference(Complex16 near, Complex32 echo) {
+    return {slv::Sat32((int64_t{near.re} << 16) - echo.re), slv::Sat32((int64_t{near.im} << 16) - echo.im)};
+}
+
+Complex32 operator>>(Complex32 x, int shift) { return {x.re >> shift, x.im >> shift}; }
+
+// The whole spectrum of a real sound, as the synthesis takes it.
+std::array<Complex32, 128> Mirrored(std::span<const Complex32> half) {
+    std::array<Complex32, 128> whole;
+    for (size_t k = 0; k <= 64; ++k) {
+        whole[k] = half[k] >> kSpectrumShift;
+        if (k == 0 || k == 64) whole[k].im = 0;
+        whole[(128 - k) % 128] = {whole[k].re, -whole[k].im};
+    }
+    return whole;
+}
+
+int16_t MakeUp(int16_t x) { return slv::Sat16(x * kMakeUpGain >> 14); }
+
+}  // namespace
+
+tEchoCanceller::tEchoCanceller(tSlvLog& log, SlvMode mode, uint32_t rate)
+    : log_(log), mode_(mode), rate_(rate) {
+    filter_.Resize(GetTaps());
+    Reinit(true);
+}
+
+// ---- settings
+
+void tEchoCanceller::SetMode(SlvMode mode) {
+    mode_ = mode;
+    if (filter_.GetTaps() != GetTaps()) filter_.Resize(GetTaps());
+    Reinit(false);
+}
+
+void tEchoCanceller::SetRate(uint32_t rate) {
+    rate_ = rate;
+    filter_.Resize(GetTaps());
+    Reinit(true);
+}
+
+void tEchoCanceller::SetParams(SlvMode mode, const tSlvAecParams& params) {
+    presets_[GetAecPresetIndex(mode)].params = params;
+    if (filter_.GetTaps() == GetTaps()) return;
+    filter_.Resize(GetTaps());
+    Reinit(true);
+}
+
+void tEchoCanceller::SetCustom(const tCustom& custom) {
+    tAecPreset& preset = presets_[GetAecPresetIndex(SlvMode::Custom)];
+    preset.nearScale = custom.nearScale;
+    preset.farScale = custom.farScale;
+    preset.params.customComfortNoise = true;
+    preset.params.customComfortNoiseLevel = custom.comfortNoiseLevel;
+    preset.lowBins = std::min<uint16_t>(custom.lowBins, kBins - 1);
+    if (!farWeights_ && custom.farWeights.size() == kBins) {
+        farWeights_.emplace();
+        std::ranges::transform(custom.farWeights, farWeights_->begin(),
+                               [](uint32_t word) { return static_cast<int16_t>(word); });
+    }
+    if (mode_ == SlvMode::Custom) Reinit(true);
+}
+
+void tEchoCanceller::Restart() { Reinit(true); }
+
+void tEchoCanceller::SoftReset() {
+    detectors_.SoftReset();
+    levels_.RestartEnergies();
+}
+
+// Sounds that are still on their way out stay, and so does what is known of the room's noise, unless
+// `full`.
+void tEchoCanceller::Reinit(bool full) {
+    filter_.ClearHistory();
+    filter_.ClearFilters();
+    stepShift_ = std::clamp(static_cast<int>(std::bit_width(filter_.GetTaps() - 1)), 1, 7);
+    farPower_ = {};
+    analyser_.ClearFarEnd();
+    synthesis_.ClearSecond();
+    heardSynthesis_ = {};
+    levels_ = {};
+    detectors_ = {};
+    checkCount_ = peakTapCount_ = peakTap_ = 0;
+    gains_.Reset();
+    comfort_ = {};
+    generator_ = {};
+    if (full) {
+        noise_ = {};
+        postFilter_ = {};
+    }
+    nonlinear_.Init(full && Preset().maySwitch);
+    farSpeech_.Init(rate_, 0.7f, 20);
+    outputSpeech_.Init(rate_, 0.3f, 20);
+    outputVoicing_.Init(rate_, 500, 2);
+    conditioner_.Init(rate_);
+    hasOutputSpeech_ = false;
+}
+
+void tEchoCanceller::LogMode() {
+    samples_ += kBlock;
+    if (loggedMode_ == mode_ && samples_ % kModeLogSamples != 0) return;
+    loggedMode_ = mode_;
+    if (const char* name = GetName(mode_)) log_.Write(kSlvModuleAec, "Aec mode:", name);
+}
+
+tEchoCanceller::tStatus tEchoCanceller::GetStatus() const {
+    return {.converged = detectors_.IsConverged(),
+            .farActive = detectors_.IsFarActive(),
+            .nearSpeech = detectors_.IsNearSpeech(),
+            .outputSpeech = hasOutputSpeech_,
+            .peakTap = peakTap_,
+            .farEnergy = levels_.GetFarEnergy(),
+            .nearEnergy = levels_.GetNearEnergy(),
+            .residualEnergy = levels_.GetResidualEnergy()};
+}
+
+// ---- the work
+
+void tEchoCanceller::Process(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd) {
+    LogMode();
+    if (mode_ == SlvMode::HeadsetTransparent) return;
+
+    const bool wasConverged = detectors_.IsConverged();
+    const bool wasDoubleTalk = detectors_.IsDoubleTalk();
+    // Half the level leaves room for the filter to overshoot.
+    const bool halved = mode_ != SlvMode::HalfDuplexFd;
+    if (halved) {
+        for (int16_t& sample : nearEnd) sample >>= 1;
+    }
+    CancelBlock(farEnd, nearEnd);
+    if (halved) {
+        for (int16_t& sample : nearEnd) {
+            sample = static_cast<int16_t>(std::clamp(2 * sample, -32767, 32767));
+        }
+    }
+
+    const auto log = [this](const char* state) { log_.Write(kSlvModuleAec, "ec state:", state); };
+    if (detectors_.IsConverged() != wasConverged) log(wasConverged ? "EC Diverged" : "EC Converged");
+    if (detectors_.IsDoubleTalk() != wasDoubleTalk) log(wasDoubleTalk ? "DT End" : "DT Start");
+}
+
+void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
+                                 std::span<int16_t, kBlock> nearEnd) {
+    std::array<int16_t, kBlock> far;
+    std::ranges::copy(farEnd, far.begin());
+    Scale(far, Preset().farScale);
+    Scale(nearEnd, Preset().nearScale);
+    Delay(farDelay_, far);
+    Delay(nearDelay_, nearEnd);
+    farSpeech_.Process(far);
+    analyser_.Push(far, nearEnd);
+    analyser_.Analyse(spectra_);
+
+    farWasLoud_ = detectors_.IsFarLoud();
+    Predict();
+    ControlAdaptation();
+    Adapt();
+    SuppressNoise();
+    detectors_.DetectEnds(levels_, farSpeech_.IsSpeech());
+    CheckConvergence();
+    SuppressResidual();
+    detectors_.DetectNearSpeech(levels_, Preset().params.noiseSuppression ? noise_.FindPeak() : 2);
+
+    tSounds sounds;
+    Synthesise(sounds);
+    Output(sounds, nearEnd);
+    if (Preset().params.postFilter) postFilter_.Process(nearEnd);
+    Scale(nearEnd, 1 / (Preset().nearScale + 1e-9));
+}
+
+// What each filter leaves of the microphone's spectrum.
+void tEchoCanceller::Predict() {
+    if (mode_ == SlvMode::Custom && farWeights_) {
+        for (size_t k = 0; k < kBins; ++k) {
+            Complex16& far = spectra_.farEnd[k];
+            far = {slv::MulQ15(far.re, (*farWeights_)[k]), slv::MulQ15(far.im, (*farWeights_)[k])};
+        }
+    }
+    sums_ = {};
+    for (size_t k = 0; k < kBins; ++k) {
+        const Complex16 near = spectra_.nearEnd[k];
+        const int64_t nearPower = slv::Power(near);
+        const int64_t farPower = slv::Power(spectra_.farEnd[k]);
+        sums_.nearEnd += nearPower;
+        sums_.farEnd += farPower;
+        if (Is(Duplex::Headset)) {
+            errors_[k] = Difference(near, {});
+            continue;
+        }
+        filter_.Push(k, spectra_.farEnd[k]);
+        echoes_[k] = filter_.Estimate(tEchoFilter::Main, k);
+        errors_[k] = Difference(near, echoes_[k]);
+        secondErrors_[k] = Difference(near, filter_.Estimate(tEchoFilter::Second, k));
+
+        const int64_t echoPower = slv::Power(slv::Round16(echoes_[k]));
+        sums_.echo += echoPower;
+        sums_.mainError += slv::Power(slv::Round16(errors_[k]));
+        sums_.secondError += slv::Power(slv::Round16(secondErrors_[k]));
+        if (k >= 1 && k <= Preset().lowBins) {
+            sums_.lowNearEnd += nearPower;
+            sums_.lowEcho += echoPower;
+        }
+        farPower_[k] -= static_cast<int32_t>((farPower_[k] - int64_t{slv::Sat32(farPower)}) >> stepShift_);
+    }
+}
+
+void tEchoCanceller::ControlAdaptation() {
+    if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
+    if (detectors_.IsConverged()) {
+        const bool secondAdapted = detectors_.MayAdaptSecond();
+        detectors_.DetectDoubleTalk(
+            sums_, levels_, {.inputLowered = inputLowered_, .lowBandTest = Preset().lowBins > 0});
+        if (detectors_.MayAdaptSecond() && !secondAdapted) filter_.CopyMainToSecond();
+    }
+    detectors_.Smooth(sums_, stepShift_);
+}
+
+Complex16 tEchoCanceller::GetUpdateFactor(size_t bin, Complex32 error) const {
+    const int32_t regularisation = INT32_MAX >> (stepShift_ + 15);
+    const int32_t step = slv::MulQ31((kFullStep >> stepShift_) << 16, regularisation);
+    const int64_t power = slv::Sat32(int64_t{farPower_[bin]} + regularisation);
+    const int32_t normalised = slv::Sat32(step * (INT32_MAX / power));
+    const int shift = stepShift_ + 15;
+    return {slv::Round16(slv::ShiftLeft(slv::MulQ31(normalised, error.re), shift)),
+            slv::Round16(slv::ShiftLeft(slv::Sat32(-int64_t{slv::MulQ31(normalised, error.im)}), shift))};
+}
+
+void tEchoCanceller::Adapt() {
+    if (Is(Duplex::Headset)) return;
+    const bool second = detectors_.MayAdaptSecond();
+    const tSpectrum& errors = second ? secondErrors_ : errors_;
+    for (size_t k = 0; k < kBins; ++k) {
+        const Complex16 factor = GetUpdateFactor(k, errors[k]);
+        if (factor != Complex16{} && (second || !detectors_.IsDoubleTalk())) filter_.Update(second ? tEchoFilter::Second : tEchoFilter::Main, k, factor);
+    }
+    filter_.Advance();
+}
+
+void tEchoCanceller::SuppressNoise() {
+    if (!Preset().params.noiseSuppression) {
+        output_ = heard_ = errors_;
+        return;
+    }
+    const bool learn =
+        !farWasLoud_ && (detectors_.IsConverged() ? detectors_.IsSettled() : !detectors_.IsSpeechLikely());
+    const bool onlyEcho = detectors_.IsSettled() && levels_.GetResidual() <= levels_.GetNear() / 4 &&
+                          !Is(Duplex::HalfByFilter);
+    const int16_t floor = inputLowered_ ? kNoiseFloorLowered : kNoiseFloor;
+    for (size_t k = 0; k < kBins; ++k) {
+        const tNoiseSuppressor::tOutput values = noise_.Process(k, errors_[k], floor, learn);
+        output_[k] = onlyEcho ? values.fast : values.slow;
+        heard_[k] = detectors_.IsDoubleTalk() ? values.fast : output_[k];
+    }
+}
+
+void tEchoCanceller::CheckConvergence() {
+    detectors_.CheckConvergence(levels_);
+    if (levels_.GetFarEnergy() >> 16 > 89 && levels_.GetNearEnergy() >> 16 > 44 && ++checkCount_ == 8) {
+        checkCount_ = 0;
+        detectors_.CheckConvergence(levels_);
+    }
+    if (++peakTapCount_ == kPeakTapBlocks) {
+        peakTapCount_ = 0;
+        peakTap_ = filter_.FindPeakTap();
+    }
+}
+
+void tEchoCanceller::SuppressResidual() {
+    const tSlvAecParams& params = Preset().params;
+    const bool strong = Is(Duplex::Strong);
+    const bool fine = strong && params.comfortNoise;
+    if (fine) fineComfort_.Learn(output_, gains_.Get(), noise_.SumSlowRatios());
+
+    if (params.residualSuppression && strong) {
+        gains_.UpdateStrong(errors_, echoes_, sums_.farEnd, detectors_.IsFarActive(),
+                            Preset().eagerSuppression);
+    } else if (params.residualSuppression && detectors_.IsSettled() &&
+               (Is(Duplex::Full) || Is(Duplex::HalfByFilter))) {
+        gains_.Update(errors_, echoes_);
+    } else {
+        gains_.Reset();
+    }
+    if (strong || detectors_.IsFarLoud()) {
+        for (size_t k = 0; k < kBins; ++k) {
+            const double gain = gains_.Get()[k];
+            output_[k] = {static_cast<int32_t>(output_[k].re * gain), static_cast<int32_t>(output_[k].im * gain)};
+        }
+    }
+    if (fine) fineComfort_.AddTo(output_, gains_.Get(), generator_);
+}
+
+void tEchoCanceller::LearnComfortNoise(std::span<const Complex32> main) {
+    const bool permitted = detectors_.IsConverged()
+                               ? !detectors_.IsDoubleTalk()
+                               : !detectors_.IsFarLoud() && levels_.GetNear() < 2 * levels_.GetNearFloor();
+    if (!permitted || detectors_.IsFarLoud()) return;
+    for (size_t k = 0; k < kBins; ++k) {
+        if (noise_.GetPeak(k) < 1) comfort_.Learn(k, main[k], farWasLoud_ ? 17 : 6);
+    }
+}
+
+void tEchoCanceller::Synthesise(tSounds& sounds) {
+    const tSlvAecParams& params = Preset().params;
+    std::array<Complex32, 128> combined = Mirrored(output_);
+    if (params.comfortNoise && !Is(Duplex::Strong)) {
+        LearnComfortNoise(combined);
+        comfort_.AddTo(combined, generator_);
+    }
+    synthesis_.Process(combined, sounds.main, sounds.noise);
+
+    combined = Mirrored(heard_);
+    std::array<int16_t, kBlock> nothing;
+    heardSynthesis_.Process(combined, sounds.heard, nothing);
+}
+
+tNonlinearProcessor::Kind tEchoCanceller::ChooseNonlinear() const {
+    using Kind = tNonlinearProcessor::Kind;
+    if (Is(Duplex::Switched)) return Kind::Switch;
+    if (Is(Duplex::Strong)) return Kind::Pass;
+    if (!detectors_.IsConverged()) return Preset().maySwitch ? Kind::Switch : Kind::Pass;
+    if (!Preset().params.nlp) return Kind::Pass;
+    return detectors_.IsDoubleTalk() ? Kind::Release : Kind::Attenuate;
+}
+
+void tEchoCanceller::Output(const tSounds& sounds, std::span<int16_t, kBlock> out) {
+    const tSlvAecParams& params = Preset().params;
+    const bool converged = detectors_.IsConverged();
+    const bool doubleTalk = detectors_.IsDoubleTalk();
+    const tNonlinearProcessor::tState state = {.kind = ChooseNonlinear(),
+                                               .converged = converged,
+                                               .doubleTalk = doubleTalk,
+                                               .farLoud = detectors_.IsFarLoud(),
+                                               .comfortNoise = params.comfortNoise,
+                                               .floor = Preset().nlpFloor};
+    for (size_t i = 0; i < kBlock; ++i) {
+        int16_t main = sounds.main[i];
+        int16_t noise = sounds.noise[i];
+        int16_t heard = sounds.heard[i];
+        if (params.noiseSuppression) {
+            main = MakeUp(main);
+            noise = MakeUp(noise);
+            heard = MakeUp(heard);
+        }
+        levels_.OnSample({.farEnd = slv::Magnitude(farDelay_[i]),
+                          .nearEnd = slv::Magnitude(nearDelay_[i]),
+                          .residual = slv::Magnitude(heard),
+                          .second = slv::Magnitude(converged ? heard : noise)},
+                         doubleTalk);
+        out[i] = nonlinear_.Process(main, noise, state, levels_);
+    }
+    levels_.EndBlock({.settled = detectors_.IsSettled(),
+                      .farLoud = detectors_.IsFarLoud(),
+                      .farActive = detectors_.IsFarActive(),
+                      .farSpeech = farSpeech_.IsSpeech()});
+    DetectSpeech(sounds.main);
+}
+
+void tEchoCanceller::DetectSpeech(std::span<const int16_t> output) {
+    std::array<int16_t, kBlock> even;
+    conditioner_.Process(output, even);
+    const bool sounds = outputSpeech_.Process(even);
+    hasOutputSpeech_ = outputVoicing_.Process(even) && sounds;
+}

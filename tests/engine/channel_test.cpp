@@ -1,0 +1,506 @@
+// What a client can ask of its channels, and what it hears from them, through the public interface.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <thread>
+
+#include "engine/client_kit.h"
+#include "engine/l16_codec.h"
+#include "engine/wire.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+void Sleep(int ms) { std::this_thread::sleep_for(milliseconds(ms)); }
+
+template <typename Condition>
+bool WaitFor(Condition&& condition, int ms = 10'000) {
+    for (; ms > 0; ms -= 20) {
+        if (condition()) return true;
+        Sleep(20);
+    }
+    return condition();
+}
+
+class Channels : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_EQ(ZelInit(), 0u); }
+    void TearDown() override {
+        EXPECT_EQ(ZelExit(), 0u);
+        ZelaudioSetLvl(0);
+        zelSetLogPath(nullptr);
+    }
+
+    static uint32_t SetEncoder(uint32_t channel, const char* codec, uint32_t payloadType,
+                               uint32_t duration = 0) {
+        tZelAudioEncoder encoder{};
+        encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE;
+        if (duration) encoder.mask |= ZEL_ENCODER_DURATION;
+        encoder.codec = codec;
+        encoder.payload_type = payloadType;
+        encoder.duration = duration;
+        return ZelaudioSetEncoderParams(channel, &encoder);
+    }
+    static void UsePlainSamples(uint32_t channel) {
+        ASSERT_EQ(ZelaudioRegisterCodec(channel, &l16::kCodec, nullptr), 0u);
+        ASSERT_EQ(SetEncoder(channel, "L16", 96), 0u);
+    }
+    // The packets that hold sound.
+    static std::vector<SentPacket> TakeVoice(WireEnd& end) {
+        auto packets = end.TakeSent();
+        std::erase_if(packets, [](const SentPacket& p) { return !p.IsRtp() || p.PayloadType() == 124; });
+        return packets;
+    }
+
+    const VirtualSound sound_{Tone(1000, 16000, 20)};
+};
+
+TEST_F(Channels, StartRightAfterEveryRefusal) {
+    WireEnd end;
+    const auto udp = [](tZelAudioStart& start, const char* host, uint16_t port) {
+        start.transport = {};
+        start.transport.kind = ZEL_TRANSPORT_UDP;
+        start.transport.to.udp.remote_host = host;
+        start.transport.to.udp.remote_port = port;
+    };
+    const tZelCipherCallback cipher = [](void*, uint32_t, uint32_t, const void*, uint32_t, void*,
+                                         uint32_t*) { return 0u; };
+    const struct {
+        const char* fault;
+        uint32_t answer;
+        std::function<void(tZelAudioStart&)> spoil;
+    } cases[] = {
+        {"one cipher callback", 9, [&](auto& s) { s.secure_mode = 1, s.encrypt = cipher; }},
+        {"unknown secure mode", 3, [&](auto& s) { s.secure_mode = 2; }},
+        {"no ports allocated", 28, [&](auto& s) { udp(s, "127.0.0.1", 9), s.transport.kind = 3; }},
+        {"unknown transport", 6, [&](auto& s) { udp(s, "127.0.0.1", 9), s.transport.kind = 7; }},
+        {"unknown host", 29, [&](auto& s) { udp(s, "no such host", 9); }},
+        {"neither from nor to anywhere", 3, [&](auto& s) { udp(s, nullptr, 0); }},
+    };
+    for (const auto& c : cases) {
+        tZelAudioStart start = end.StartRecord();
+        c.spoil(start);
+        EXPECT_EQ(ZelaudioStartChannel(end.channel, &start), c.answer) << c.fault;
+        EXPECT_EQ(end.Start(), 0u) << c.fault;
+        EXPECT_EQ(end.Start(), 27u);
+        EXPECT_EQ(ZelaudioAllocUDPReceiver(end.channel, nullptr, 0, 0, 0), 17u);
+        EXPECT_EQ(ZelaudioReleaseUDPReceiver(end.channel), 17u);
+        EXPECT_EQ(ZelaudioStopChannel(end.channel), 0u);
+    }
+    EXPECT_EQ(end.released, std::size(cases));
+    EXPECT_EQ(ZelaudioReleaseUDPReceiver(end.channel), 25u);
+
+    // Ports without RTCP are for calls without it.
+    ASSERT_EQ(ZelaudioAllocUDPReceiver(end.channel, "127.0.0.1", 0, 1, 0), 0u);
+    tZelAudioStart start{};
+    udp(start, "127.0.0.1", 9);
+    start.transport.kind = ZEL_TRANSPORT_UDP_RECEIVER;
+    EXPECT_EQ(ZelaudioStartChannel(end.channel, &start), 3u);
+    start.no_rtcp = 1;
+    EXPECT_EQ(ZelaudioStartChannel(end.channel, &start), 0u);
+    const tZelAppRtcp report{};
+    EXPECT_EQ(ZelApp_RTCPSend(end.channel, &report), 15u);
+}
+
+// Bytes on the wire are those of the packet with all bits turned, and one more.
+uint32_t Encrypt(void*, uint32_t, uint32_t, const void* input, uint32_t length, void* output,
+                 uint32_t* outputLength) {
+    if (*outputLength < length + 1) return 0;
+    const auto* const in = static_cast<const uint8_t*>(input);
+    auto* const out = static_cast<uint8_t*>(output);
+    std::transform(in, in + length, out, [](uint8_t byte) { return uint8_t(~byte); });
+    out[length] = 0x55;
+    *outputLength = length + 1;
+    return length + 1;
+}
+
+uint32_t Decrypt(void*, uint32_t, uint32_t, const void* input, uint32_t length, void* output,
+                 uint32_t* outputLength) {
+    const auto* const in = static_cast<const uint8_t*>(input);
+    if (length == 0 || in[length - 1] != 0x55) return 0;
+    auto* const out = static_cast<uint8_t*>(output);
+    std::transform(in, in + length - 1, out, [](uint8_t byte) { return uint8_t(~byte); });
+    *outputLength = length - 1;
+    return length - 1;
+}
+
+// One list of what the client is told about a channel: codes of notifications, and 1 or 0 where the
+// participant callback said that somebody came or went.
+struct Diary {
+    uint32_t channel;
+    std::mutex mutex;
+    std::vector<uint32_t> lines;
+
+    void Write(uint32_t line) {
+        const std::lock_guard guard(mutex);
+        lines.push_back(line);
+    }
+};
+
+TEST_F(Channels, TellWhatHappensInOrderAndEncipherWhatTheySend) {
+    WireEnd a, b;
+    a.Connect(b);
+    Diary diary{b.channel, {}, {}};
+    zelSetNotificationHandler(
+        [](void* context, const tZelNotification* n) {
+            auto& d = *static_cast<Diary*>(context);
+            if (n->size == sizeof *n && n->channel == d.channel) d.Write(n->code);
+        },
+        &diary);
+    const tZelParticipantCallback participants{
+        [](void* context, uint32_t channel, uint32_t participant, uint8_t added) {
+            // An event callback may ask whatever it wants.
+            tZelAudioStatistics statistics;
+            EXPECT_EQ(ZelaudioGetIncomingStatistics(channel, participant, &statistics), added ? 0u : 16u);
+            static_cast<Diary*>(context)->Write(added);
+        },
+        &diary};
+    ASSERT_EQ(ZelaudioSetChannelCallback(b.channel, &participants), 0u);
+
+    for (WireEnd* end : {&a, &b}) {
+        tZelAudioStart start = end->StartRecord();
+        start.secure_mode = ZEL_SECURE_CALLBACKS;
+        start.encrypt = Encrypt;
+        start.decrypt = Decrypt;
+        ASSERT_EQ(ZelaudioStartChannel(end->channel, &start), 0u);
+    }
+    ASSERT_TRUE(WaitFor([&] {
+        const std::lock_guard guard(diary.mutex);
+        return diary.lines.size() >= 4;
+    }));
+    const auto enciphered = a.TakeSent();
+    ASSERT_FALSE(enciphered.empty());
+    for (const SentPacket& packet : enciphered) EXPECT_EQ(packet.bytes[0] >> 6, 1);
+
+    EXPECT_EQ(ZelaudioSetEncryption(a.channel, 0), 0u);
+    a.TakeSent();
+    Sleep(200);
+    const auto plain = a.TakeSent();
+    ASSERT_GT(plain.size(), 1u);
+    EXPECT_EQ(plain.back().bytes[0] >> 6, 2);
+
+    ASSERT_EQ(ZelaudioStopChannel(b.channel), 0u);
+    // The client may forget about the channel now: all has been said.
+    EXPECT_EQ(diary.lines, (std::vector<uint32_t>{ZEL_EVENT_STARTED, 1, ZEL_EVENT_JOINED,
+                                                  ZEL_EVENT_FIRST_JOINED, 0, ZEL_EVENT_LEFT,
+                                                  ZEL_EVENT_STOPPED}));
+    EXPECT_EQ(b.released, 1u);
+    zelSetNotificationHandler(nullptr, nullptr);
+}
+
+TEST_F(Channels, SendWhatTheEncoderWasToldTo) {
+    WireEnd end;
+    ASSERT_EQ(SetEncoder(end.channel, "g.729", 96, 160), 0u);
+    EXPECT_EQ(SetEncoder(end.channel, "G.729", 96, 40), 3u);
+    EXPECT_EQ(SetEncoder(end.channel, "G.728", 96), 3u);
+    tZelAudioEncoder fec{};
+    fec.mask = ZEL_ENCODER_FEC;
+    fec.fec_data = 16;
+    EXPECT_EQ(ZelaudioSetEncoderParams(end.channel, &fec), 3u);
+
+    tZelAudioEncoder encoder{};
+    ASSERT_EQ(ZelaudioGetEncoderParams(end.channel, &encoder), 0u);
+    EXPECT_STREQ(encoder.codec, "G.729");
+    EXPECT_EQ(encoder.payload_type, 96u);
+    EXPECT_EQ(encoder.rate, uint32_t{ZEL_RATE_8000});
+    EXPECT_EQ(encoder.duration, 160u);
+
+    ASSERT_EQ(end.Start(), 0u);
+    std::vector<SentPacket> voice;
+    WaitFor([&] {
+        for (SentPacket& packet : TakeVoice(end)) voice.push_back(std::move(packet));
+        return voice.size() >= 10;
+    });
+    ASSERT_GE(voice.size(), 10u);
+    for (size_t i = 0; i < voice.size(); ++i) {
+        EXPECT_EQ(voice[i].PayloadType(), 96);
+        EXPECT_EQ(voice[i].bytes.size(), 12u + 20u);
+        if (i > 0) EXPECT_EQ(voice[i].Timestamp() - voice[i - 1].Timestamp(), 160u);
+    }
+}
+
+TEST_F(Channels, KnowTheUsualPayloadTypes) {
+    WireEnd end;
+    const auto read = [&](bool received) {
+        tZelPayloadType list[128];
+        uint32_t count = 128;
+        EXPECT_EQ(received ? ZelaudioGetPayloadTypes(end.channel, list, &count, nullptr, nullptr)
+                           : ZelaudioGetPayloadTypes(end.channel, nullptr, nullptr, list, &count),
+                  0u);
+        std::map<uint32_t, std::string> names;
+        for (uint32_t i = 0; i < count; ++i) names[list[i].payload_type] = list[i].name;
+        return names;
+    };
+    const std::map<uint32_t, std::string> usual = {
+        {18, "G.729"}, {101, "telephone-event"},     {103, "red"},
+        {120, "TAVREL ZANT Ver2.5"}, {124, "tavrel-ars"}, {125, "parityfec"}};
+    EXPECT_EQ(read(true), usual);
+    EXPECT_EQ(read(false), usual);
+
+    EXPECT_EQ(ZelaudioSetDecoderPayload(end.channel, "g.729", 97), 0u);
+    EXPECT_EQ(read(true).at(97), "G.729");
+    EXPECT_EQ(read(false), usual);
+    const tZelPayloadType only[] = {{"telephone-event", 99, 0}};
+    EXPECT_EQ(ZelaudioSetPayloadTypes(end.channel, only, 1, only, 1, ZEL_KEEP_SEND), 0u);
+    EXPECT_EQ(read(true), (std::map<uint32_t, std::string>{{99, "telephone-event"}}));
+    EXPECT_EQ(read(false).size(), usual.size() + 1);
+}
+
+TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
+    WireEnd end;
+    ASSERT_EQ(SetEncoder(end.channel, "G.729", 18, 160), 0u);
+    ASSERT_EQ(end.Start(), 0u);
+    const auto speaks = [&] { return !TakeVoice(end).empty(); };
+    const auto timestamp = [&] {
+        std::vector<SentPacket> voice;
+        EXPECT_TRUE(WaitFor([&] { return !(voice = TakeVoice(end)).empty(); }));
+        return voice.empty() ? 0 : voice.back().Timestamp();
+    };
+    ASSERT_TRUE(WaitFor(speaks));
+
+    ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
+    Sleep(60);
+    TakeVoice(end);
+    Sleep(200);
+    EXPECT_FALSE(speaks());
+    ASSERT_EQ(ZelaudioSetMute(end.channel, 0), 0u);
+    EXPECT_TRUE(WaitFor(speaks));
+
+    // The first hold after a change of codec begins the count anew, the next ones continue it.
+    ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
+    EXPECT_EQ(ZelaudioPushDTMFString(end.channel, "1", 800), 13u);
+    ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
+    TakeVoice(end);
+    const uint32_t before = timestamp();
+    EXPECT_LT(before, 8000u);
+    ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
+    Sleep(60);
+    TakeVoice(end);
+    Sleep(500);
+    EXPECT_FALSE(speaks());
+    ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
+    const uint32_t pause = timestamp() - before;
+    EXPECT_GE(pause, 560u * 8);
+    EXPECT_LT(pause, 1500u * 8);
+
+    ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
+    ASSERT_EQ(ZelaudioStopChannel(end.channel), 0u);
+    uint8_t muted = 1;
+    EXPECT_EQ(ZelaudioGetMute(end.channel, &muted), 0u);
+    EXPECT_EQ(muted, 0);
+}
+
+struct Keys {
+    std::mutex mutex;
+    std::string text;
+
+    static void OnKey(void* context, uint32_t, uint32_t key, uint32_t state) {
+        auto& self = *static_cast<Keys*>(context);
+        const std::lock_guard guard(self.mutex);
+        if (state & ZEL_KEY_DOWN) self.text += char(key);
+    }
+    std::string Text() {
+        const std::lock_guard guard(mutex);
+        return text;
+    }
+};
+
+TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
+    Notifications notifications;
+    WireEnd a, b;
+    a.Connect(b);
+    Keys ofA, ofB;
+    ZelaudioSetDTMFDecoderCallback(&ofA, a.channel, Keys::OnKey);
+    ZelaudioSetDTMFDecoderCallback(&ofB, b.channel, Keys::OnKey);
+    tZelSdesInfo me{};
+    me.mask = ZEL_INFO_CNAME | ZEL_INFO_NAME;
+    std::strcpy(me.cname, "anna@example");
+    std::strcpy(me.name, "Anna");
+    ASSERT_EQ(zelRTP_SetChannelInfo(a.channel, &me), 0u);
+    static std::atomic<uint32_t> dataBytes;
+    dataBytes = 0;
+    for (WireEnd* end : {&a, &b}) {
+        ASSERT_EQ(ZelApp_RTPAddPayloadHandler(
+                      end->channel, 110,
+                      [](void*, uint32_t channel, uint32_t, const tZelAppRtp* packet) {
+                          dataBytes += packet->length;
+                          EXPECT_EQ(ZelaudioStopChannel(channel), 17u);
+                      },
+                      nullptr),
+                  0u);
+        ASSERT_EQ(end->Start(), 0u);
+    }
+    const int64_t anna = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
+    ASSERT_GT(anna, 0);
+
+    EXPECT_EQ(ZelaudioPushDTMFString(a.channel, "12x", 400), 3u);
+    EXPECT_EQ(ZelaudioPushDTMFString(a.channel, "12#", 400), 0u);
+    EXPECT_EQ(ZelaudioPushDTMFString(b.channel, "*0", 400), 0u);
+    const tZelAppRtp data{0, 110, 0, 0, 5, "hello"};
+    EXPECT_EQ(ZelApp_RTPSend(a.channel, &data), 0u);
+    EXPECT_EQ(dataBytes, 5u);
+
+    EXPECT_TRUE(WaitFor([&] { return ofB.Text() == "12#" && ofA.Text() == "*0"; }))
+        << ofB.Text() << ' ' << ofA.Text();
+    tZelSdesInfo info{};
+    EXPECT_TRUE(WaitFor([&] {
+        info.mask = ZEL_INFO_CNAME | ZEL_INFO_NAME;
+        return zelRTP_GetParticipantInfo(b.channel, uint32_t(anna), &info) == 0 &&
+               info.mask == (ZEL_INFO_CNAME | ZEL_INFO_NAME);
+    }));
+    EXPECT_STREQ(info.cname, "anna@example");
+    EXPECT_STREQ(info.name, "Anna");
+    tZelReceiverReport mine{}, hers{};
+    tZelSenderReport sent{};
+    EXPECT_TRUE(WaitFor([&] {
+        zelRTCP_GetParticipantReports(b.channel, uint32_t(anna), &mine, &sent, &hers);
+        return sent.packets > 0 && mine.highest_sequence != 0 && hers.highest_sequence != 0;
+    }));
+    EXPECT_EQ(hers.lost, 0u);
+
+    tZelAudioStatistics statistics{};
+    ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(anna), &statistics), 0u);
+    EXPECT_GT(statistics.received, 50u);
+    EXPECT_EQ(statistics.lost, 0u);
+    EXPECT_LT(statistics.target_delay, 150.0f);
+}
+
+// What a recorder hears, or a player says; each stops itself from inside its callback.
+struct OwnStream {
+    std::atomic<uint32_t> id{0};
+    std::atomic<uint32_t> calls{0};
+    std::atomic<uint32_t> released{0};
+
+    static void Release(void* context) { ++static_cast<OwnStream*>(context)->released; }
+    static uint32_t Write(void* context, const void*, uint32_t bytes) {
+        auto& self = *static_cast<OwnStream*>(context);
+        if (++self.calls == 5) EXPECT_EQ(ZelStreamRecorderStop(self.id), 0u);
+        return bytes;
+    }
+    static uint32_t Read(void* context, void* buffer, uint32_t bytes) {
+        auto& self = *static_cast<OwnStream*>(context);
+        std::memset(buffer, 0, bytes);
+        if (++self.calls == 5) EXPECT_EQ(ZelStreamPlayerStop(self.id), 0u);
+        return bytes;
+    }
+};
+
+TEST_F(Channels, LetStreamsStopThemselves) {
+    WireEnd end;
+    ASSERT_EQ(end.Start(), 0u);
+    OwnStream recorded, played;
+    tZelRecorder recorder{};
+    recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_CALLBACKS;
+    recorder.sink = ZEL_STREAM_CALLBACK;
+    recorder.context = &recorded;
+    recorder.release = OwnStream::Release;
+    recorder.write = OwnStream::Write;
+    tZelPlayer player{};
+    player.mask = ZEL_PLAYER_SOURCE | ZEL_PLAYER_CALLBACKS;
+    player.source = ZEL_STREAM_CALLBACK;
+    player.context = &played;
+    player.release = OwnStream::Release;
+    player.read = OwnStream::Read;
+    uint32_t id = 0;
+    ASSERT_EQ(ZelStreamRecorderStartEx(&id, &recorder), 0u);
+    recorded.id = id;
+    ASSERT_EQ(ZelStreamPlayerStartEx(&id, &player), 0u);
+    played.id = id;
+    EXPECT_TRUE(WaitFor([&] { return recorded.released && played.released; }));
+    EXPECT_EQ(recorded.calls, 5u);
+    EXPECT_EQ(played.calls, 5u);
+    EXPECT_EQ(ZelStreamRecorderStop(recorded.id), 3u);
+    EXPECT_EQ(ZelStreamPlayerStop(played.id), 3u);
+}
+
+// Three callers, each with a tone of their own. The channels that they call are one conference.
+TEST_F(Channels, LetEachOfAConferenceHearTheOthersAndNeverItself) {
+    constexpr double kTones[] = {400, 700, 1600};
+    struct Party {
+        WireEnd caller, member;
+        uint32_t player = 0, recorder = 0;
+    } parties[3];
+    const auto file = [&](const char* name, int i) { return sound_.Folder() / (name + std::to_string(i)); };
+    for (int i = 0; i < 3; ++i) {
+        Party& party = parties[i];
+        party.caller.Connect(party.member);
+        tZelChannelAudio mixing{};
+        mixing.mask = ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP;
+        mixing.hook = 1;
+        mixing.mix_group = 5;
+        ASSERT_EQ(ZelaudioSetChannelAudioParams(party.member.channel, &mixing), 0u);
+        for (WireEnd* end : {&party.caller, &party.member}) {
+            UsePlainSamples(end->channel);
+            ASSERT_EQ(end->Start(), 0u);
+        }
+        WriteWave(file("tone", i), Tone(kTones[i], 16000, 1, 4000), 16000);
+        const std::string tone = file("tone", i);
+        tZelPlayer player{};
+        player.mask = ZEL_PLAYER_TARGET | ZEL_PLAYER_MUTE_MIC | ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE |
+                      ZEL_PLAYER_LOOP;
+        player.target = ZEL_TARGET_CHANNEL;
+        player.target_id = party.caller.channel;
+        player.mute_mic = 1;
+        player.source = ZEL_STREAM_WAVE_FILE;
+        player.file_name = tone.c_str();
+        player.loop = 1;
+        ASSERT_EQ(ZelStreamPlayerStartEx(&party.player, &player), 0u);
+    }
+    Sleep(1000);
+    for (int i = 0; i < 3; ++i) {
+        const std::string heard = file("heard", i);
+        tZelRecorder recorder{};
+        recorder.mask = ZEL_RECORDER_TARGET | ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;
+        recorder.target = ZEL_TARGET_CHANNEL;
+        recorder.target_id = parties[i].caller.channel;
+        recorder.sink = ZEL_STREAM_WAVE_FILE;
+        recorder.file_name = heard.c_str();
+        ASSERT_EQ(ZelStreamRecorderStartEx(&parties[i].recorder, &recorder), 0u);
+    }
+    Sleep(1000);
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(ZelStreamRecorderStop(parties[i].recorder), 0u);
+        const auto heard = ReadWave(file("heard", i));
+        ASSERT_GT(heard.size(), 8000u);
+        for (int other = 0; other < 3; ++other) {
+            const double level = ToneLevel(heard, kTones[other], 16000);
+            if (other == i) EXPECT_LT(level, 100) << i;
+            else EXPECT_GT(level, 1500) << i << " hears " << other;
+        }
+    }
+}
+
+TEST_F(Channels, WriteDownWhatTheyDo) {
+    ASSERT_EQ(ZelExit(), 0u);
+    ASSERT_EQ(zelSetLogPath((sound_.Folder() / "").c_str()), 0u);
+    ASSERT_EQ(ZelaudioSetLvl(3), 0u);
+    ASSERT_EQ(ZelInit(), 0u);
+    WireEnd end;
+    ASSERT_EQ(end.Start(), 0u);
+    EXPECT_EQ(ZelaudioPushDTMFString(end.channel, "12x", 800), 3u);
+    ASSERT_EQ(ZelaudioDeleteChannel(end.channel), 0u);
+    ASSERT_EQ(ZelExit(), 0u);
+
+    std::ifstream file(sound_.Folder() / "MediaEngine.log", std::ios::binary);
+    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    size_t place = 0;
+    for (const char* line : {
+             "Call beg: A:0001: tMediaChannel::Open(type=1)",
+             ". AudioEngine successfully opened",
+             "Call end: A:0001: tMediaChannel::Open",
+             "A:0001: tMediaChannel::Start[common](from { 0} to { 0}; Transport=0 RTCP=1",
+             "AudioEngine successfully started",
+             "A:0001: tMediaChannel::Start[audio]: channel is started",
+             "A:0001: tMediaChannel::PushDTMFString: get DTMF event fail (string=12x)",
+             "Call beg: A:0001: tMediaChannel::Stop",
+             "Channel has been closed",
+         }) {
+        const size_t found = log.find(line, place);
+        ASSERT_NE(found, std::string::npos) << line << "\n" << log;
+        place = found;
+    }
+}
+
+}  // namespace
