@@ -24,8 +24,10 @@ tSamplePath::tSamplePath(tLog& log, tLock& audioLock, tExtendedIOImpl& mixer, Au
                          const Clock& clock)
     : log_(log), audioLock_(audioLock), mixer_(mixer), devices_(devices), clock_(clock),
       hooks_{{tAudioDataHook(1), tAudioDataHook(2), tAudioDataHook(3), tAudioDataHook(4),
-              tAudioDataHook(5)}},
-      processor_(tSlvProcessor::Create({}, *this)) {}
+              tAudioDataHook(5)}} {
+    // It calls back at once.
+    processor_ = tSlvProcessor::Create({}, *this);
+}
 
 tSamplePath::~tSamplePath() = default;
 

@@ -19,6 +19,7 @@ protected:
             for (int16_t& sample : out) sample = voice.Next();
         });
         backend.SetSpeaker([this](std::span<const int16_t> in) { heard.insert(heard.end(), in.begin(), in.end()); });
+        path.WithProcessor([](tSlvProcessor& p) { p.SetMode(SlvMode::HeadsetTransparent); });
         Open(kRate48000, kRate48000);
     }
     ~SamplePathTest() override { devices.Close(); }
