@@ -30,7 +30,8 @@ struct Constant final : tiAudioSampleReader {
     void OnOutputDeleted() override {}
 };
 
-// 10 ms of a conference: everybody hears everybody else. Time per link is what should stay the same.
+// 10 ms of a conference: everybody hears everybody else. Time per link is what should stay the
+// same.
 void ConferenceStep(benchmark::State& state) {
     const auto people = static_cast<uint32_t>(state.range(0));
     tLog log("bench.log");
@@ -79,8 +80,8 @@ void EqualRecorders(benchmark::State& state) {
 }
 BENCHMARK(EqualRecorders)->Arg(1)->Arg(4)->Arg(16);
 
-// The device side of a running call on the virtual devices: a second of it per iteration, so that the
-// time in milliseconds is the share of a core in thousandths.
+// The device side of a running call on the virtual devices: a second of it per iteration, so that
+// the time in milliseconds is the share of a core in thousandths.
 class Call final : tiAudioInterfaceSink, tiMixerHost {
 public:
     void Run(benchmark::State& state) {
@@ -89,7 +90,10 @@ public:
         path_.SetDeviceRates(kRate48000, kRate48000, false);
         path_.Open();
         path_.SetListening(true);
-        devices_.Open({.captureRate = 48000, .renderRate = 48000, .captureBytes = 960, .renderBytes = 960,
+        devices_.Open({.captureRate = 48000,
+                       .renderRate = 48000,
+                       .captureBytes = 960,
+                       .renderBytes = 960,
                        .referenceBytes = 320},
                       CaptureMode::Required);
         devices_.Start();
@@ -122,7 +126,9 @@ private:
     }
     void OnDefaultDeviceChange() override {}
     void OnDeviceListChange() override {}
-    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override { return path_.ReadProcessed(out, speech); }
+    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override {
+        return path_.ReadProcessed(out, speech);
+    }
     bool HasInputData() const override { return path_.HasInputData(); }
     void OnSpecialOutputs(int) override {}
     void OnLastEndpointGone() override {}
@@ -137,7 +143,9 @@ private:
     tSamplePath path_{log_, lock_, mixer_, devices_, clock_};
 };
 
-void SecondOfACall(benchmark::State& state) { Call().Run(state); }
+void SecondOfACall(benchmark::State& state) {
+    Call().Run(state);
+}
 BENCHMARK(SecondOfACall)->Unit(benchmark::kMillisecond);
 
 template <auto Kernel>

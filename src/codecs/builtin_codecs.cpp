@@ -1,11 +1,13 @@
 #include "codecs/builtin_codecs.h"
 
 #include "base/codec_types.h"
+#include "codecs/g729/g729_classes.h"
 #include "codecs/zant/zant_classes.h"
 
 std::span<const tBuiltinAudioCodec> BuiltinAudioCodecTable() {
     // Clients see this order.
     static const tBuiltinAudioCodec table[] = {
+        {CT_G729, GetG729DecoderClass(), GetG729EncoderClass(), false},
         {CT_ZANT_V2_5, GetZantDecoderClass(), GetZantEncoderClass(), false},
     };
     return table;

@@ -26,8 +26,7 @@ tLog2 Log2(int32_t L_x) {
     const int shift = norm_l(L_x);
     const int32_t x = L_x << shift;  // 2^30 to 2^31
     const int16_t way = static_cast<int16_t>((x >> 10) & 0x7FFF);
-    return {static_cast<int16_t>(30 - shift),
-            extract_h(Interpolate(tablog, (x >> 25) - 32, way))};
+    return {static_cast<int16_t>(30 - shift), extract_h(Interpolate(tablog, (x >> 25) - 32, way))};
 }
 
 int32_t Pow2(int exponent, int16_t fraction) {

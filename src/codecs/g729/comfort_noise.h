@@ -12,9 +12,9 @@ struct tSidLevel {
     int16_t energy;  // dB
     int16_t index;
 };
-// ener[i] x 2^shift[i]: the one energy of a speech frame, as the decoder keeps it.
+// The energy ener x 2^shift of a speech frame, as the decoder keeps it.
 tSidLevel Qua_Sidgain(int16_t ener, int shift);
-// ener[i] / 2^shift[i]: averages one or two energies of the encoder, the newest first.
+// The average of one or two of the encoder's energies, each ener / 2^shift, the newest first.
 tSidLevel Qua_Sidgain(std::span<const int16_t> ener, std::span<const int16_t> shift);
 
 // One eighth of the way from the current gain to the one sent.

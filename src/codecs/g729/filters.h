@@ -18,7 +18,7 @@ bool Syn_filt(const tLpc& a, const int16_t* x, int16_t* y, int n, const tFilterM
 // The same, and y's end becomes the memory.
 void Syn_filt_update(const tLpc& a, const int16_t* x, int16_t* y, tFilterMemory& memory);
 
-// The past excitation, delayed by lag - fraction / 3, written to the subframe at `exc`.
+// The past excitation, delayed by lag + fraction / 3, written to the subframe at `exc`.
 struct tLag {
     int16_t lag;
     int16_t fraction;  // -1, 0, 1: longer than `lag` by that many thirds

@@ -12,7 +12,7 @@ constexpr tGainMemory kInitialGainMemory = {kLowestGainEnergy, kLowestGainEnergy
                                             kLowestGainEnergy};
 
 struct tPredictedGain {
-    int16_t gcode0;      // in Q[exp_gcode0]
+    int16_t gcode0;  // in Q[exp_gcode0]
     int exp_gcode0;
 };
 tPredictedGain Gain_predict(const tGainMemory& memory, const tSubframe& code);

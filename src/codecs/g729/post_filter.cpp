@@ -100,7 +100,7 @@ void tPostFilter::agc(const int16_t* in, int16_t* out) {
     if (energyIn != 0) {
         const int shiftOut = norm_l(energyOut) - 1, shiftIn = norm_l(energyIn);
         const int16_t ratio =
-            div_s(L_round(energyOut << shiftOut), L_round(L_shl(energyIn, shiftIn)));
+            div_s(L_round(L_shl(energyOut, shiftOut)), L_round(L_shl(energyIn, shiftIn)));
         const int32_t scaled = L_shr(L_shl(ratio, 7), shiftOut - shiftIn);
         target = mult(L_round(L_shl(Inv_sqrt(scaled), 9)), 3276);  // 0.1
     }

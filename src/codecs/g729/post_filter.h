@@ -1,7 +1,7 @@
 #pragma once
 
-#include "codecs/g729/lsp.h"
 #include "codecs/g729/filters.h"
+#include "codecs/g729/lsp.h"
 
 namespace g729 {
 

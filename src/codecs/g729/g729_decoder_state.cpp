@@ -1,4 +1,4 @@
-#include "codecs/g729/decoder.h"
+#include "codecs/g729/g729_decoder_state.h"
 
 #include "codecs/g729/comfort_noise.h"
 #include "codecs/g729/tables.h"
@@ -38,7 +38,7 @@ tLsp DecodeSidLsf(const tSidLsfIndexes& indexes, tLsfMemory& memory) {
 
 }  // namespace
 
-void tDecoderState::Decode(const tFrameParams* params, std::span<int16_t, kFrame> out) {
+void tG729DecoderState::Decode(const tFrameParams* params, std::span<int16_t, kFrame> out) {
     // A lost frame is more of what came before.
     const tFrameType type =
         params ? params->type : (pastType_ == kSpeech ? kSpeech : kUntransmitted);
@@ -56,14 +56,14 @@ void tDecoderState::Decode(const tFrameParams* params, std::span<int16_t, kFrame
     highPass_.Run(out.data(), b100, a100, 2, 1);
 }
 
-void tDecoderState::DecodeSpeech(const tSpeechParams* params) {
+void tG729DecoderState::DecodeSpeech(const tSpeechParams* params) {
     seed_ = kNoiseSeed;
     if (params) {
         prevLsf_ = Lsp_get_quant(params->lsp, freqPrev_);
         prevPredictor_ = (params->lsp.first >> 7) & 1;
     } else {
-        const tLsp residue = Lsp_prev_extract(prevLsf_, fg[prevPredictor_],
-                                              fg_sum_inv[prevPredictor_], freqPrev_);
+        const tLsp residue =
+            Lsp_prev_extract(prevLsf_, fg[prevPredictor_], fg_sum_inv[prevPredictor_], freqPrev_);
         Lsp_prev_update(residue, freqPrev_);
     }
     const tLsp lsp = Lsf_lsp2(prevLsf_);
@@ -98,10 +98,9 @@ void tDecoderState::DecodeSpeech(const tSpeechParams* params) {
     }
 }
 
-tLag tDecoderState::DecodeLag(int subframe, const tSpeechParams* params, int16_t previous) {
+tLag tG729DecoderState::DecodeLag(int subframe, const tSpeechParams* params, int16_t previous) {
     const bool usable =
-        params &&
-        (subframe == 1 || Parity_Pitch(params->subframes[0].pitch) == params->parity);
+        params && (subframe == 1 || Parity_Pitch(params->subframes[0].pitch) == params->parity);
     if (!usable) {
         const tLag lag = {oldLag_, 0};
         oldLag_ = std::min<int16_t>(oldLag_ + 1, kMaxLag);
@@ -112,7 +111,7 @@ tLag tDecoderState::DecodeLag(int subframe, const tSpeechParams* params, int16_t
     return lag;
 }
 
-void tDecoderState::DecodeNoise(const tSidParams* sid) {
+void tG729DecoderState::DecodeNoise(const tSidParams* sid) {
     if (sid) {
         sidGain_ = tab_Sidgain[sid->energy];
         lspSid_ = Lsf_lsp2(DecodeSidLsf(sid->lsf, freqPrev_));
@@ -130,18 +129,17 @@ void tDecoderState::DecodeNoise(const tSidParams* sid) {
     sharp_ = kMinSharpening;
 }
 
-void tDecoderState::Synthesise(int subframe) {
+void tG729DecoderState::Synthesise(int subframe) {
     int16_t* out = &synth_[kOrder + subframe * kSubframe];
-    if (Syn_filt(a_[subframe], Exc(subframe), out, kSubframe, memSyn_))
+    // An excitation too loud for the filter is made quieter, with its past, and tried again.
+    if (Syn_filt(a_[subframe], Exc(subframe), out, kSubframe, memSyn_)) {
         for (int16_t& sample : oldExc_) sample >>= 2;
-    else {
-        std::copy_n(out + kSubframe - kOrder, kOrder, memSyn_.begin());
-        return;
+        Syn_filt(a_[subframe], Exc(subframe), out, kSubframe, memSyn_);
     }
-    Syn_filt_update(a_[subframe], Exc(subframe), out, memSyn_);
+    std::copy_n(out + kSubframe - kOrder, kOrder, memSyn_.begin());
 }
 
-void tDecoderState::KeepEnergy() {
+void tG729DecoderState::KeepEnergy() {
     int32_t energy = 0;
     for (int i = 0; i < kFrame; ++i) energy = L_mac(energy, Exc(0)[i], Exc(0)[i]);
     const int shift = norm_l(energy);

@@ -7,7 +7,7 @@
 namespace g729 {
 
 // Decodes frame after frame, and fills in for those that are missing. Copies freely.
-class tDecoderState {
+class tG729DecoderState {
 public:
     // Without `params` the frame is lost.
     void Decode(const tFrameParams* params, std::span<int16_t, kFrame> out);

@@ -1,0 +1,78 @@
+#include <benchmark/benchmark.h>
+
+#include "support/allocation_counter.h"
+#include "vcodec/h264/picture_driver.h"
+#include "vcodec/reference_decoder.h"
+#include "vcodec/scene.h"
+
+// Each round handles one CIF picture of a call at 25 pictures a second and 300 kbit/s.
+
+namespace {
+
+constexpr int kWidth = 352, kHeight = 288, kPictures = 100;
+
+std::vector<tTestPicture>& Scene() {
+    static std::vector<tTestPicture> pictures = [] {
+        std::vector<tTestPicture> all;
+        for (int i = 0; i < kPictures; ++i) {
+            all.emplace_back(kWidth, kHeight);
+            DrawScene(all.back(), 0, i);
+        }
+        return all;
+    }();
+    return pictures;
+}
+
+std::unique_ptr<h264e_context> Encoder(h264e_rc_mode mode, int slice_groups) {
+    h264e_params params;
+    params.width = kWidth;
+    params.height = kHeight;
+    params.bitrate_kbps = 300;
+    params.rc_buffer_size = 614000;
+    params.rc_mode = mode;
+    params.idr_interval = 0;
+    params.reference_frames = 2;
+    params.intra4x4_enabled = params.partitions_enabled = params.deblocking = true;
+    params.slice_groups = slice_groups;
+    params.run_length = {49, 49, 49, 49, 49, 49, 49, 53};
+    return h264e_create(params, kCpuSse2);
+}
+
+void Code(h264e_context& ctx, int picture) {
+    // As from the colour conversion: just written.
+    static tTestPicture input(kWidth, kHeight);
+    const int index = picture % kPictures;
+    input.samples = Scene()[size_t(index)].samples;
+    h264e_encode_picture(ctx, input.Frame(), index == 0 ? -1 : 1,
+                         index % 2 == 0 ? 1 : -1, 40000 * (picture + 1));
+}
+
+void Encode(benchmark::State& state) {
+    const auto ctx = Encoder(h264e_rc_mode(state.range(0)), int(state.range(1)));
+    int picture = 0;
+    while (picture < kPictures) Code(*ctx, picture++);
+    const AllocationCounter allocations;
+    for (auto _ : state) Code(*ctx, picture++);
+    state.counters["allocations"] = double(allocations.Count());
+}
+BENCHMARK(Encode)
+    ->ArgNames({"rc", "groups"})
+    ->ArgsProduct({{int(h264e_rc_mode::Picture), int(h264e_rc_mode::Buffer)}, {1, 8}})
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
+
+// What FFmpeg needs for the same stream, as a measure of the machine.
+void DecodeWithFfmpeg(benchmark::State& state) {
+    const auto ctx = Encoder(h264e_rc_mode::Picture, 1);
+    std::vector<std::vector<uint8_t>> stream;
+    for (int i = 0; i < kPictures; ++i) {
+        Code(*ctx, i);
+        stream.push_back(AccessUnit(*ctx));
+    }
+    tReferenceDecoder decoder;
+    size_t next = 0;
+    for (auto _ : state) benchmark::DoNotOptimize(decoder.Decode(stream[next++ % stream.size()]));
+}
+BENCHMARK(DecodeWithFfmpeg)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
