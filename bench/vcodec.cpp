@@ -43,8 +43,8 @@ void Code(h264e_context& ctx, int picture) {
     static tTestPicture input(kWidth, kHeight);
     const int index = picture % kPictures;
     input.samples = Scene()[size_t(index)].samples;
-    h264e_encode_picture(ctx, input.Frame(), index == 0 ? -1 : 1,
-                         index % 2 == 0 ? 1 : -1, 40000 * (picture + 1));
+    h264e_encode_picture(ctx, input.Frame(), index == 0 ? -1 : 1, index % 2 == 0 ? 1 : -1,
+                         40000 * (picture + 1));
 }
 
 void Encode(benchmark::State& state) {

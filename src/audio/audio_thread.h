@@ -12,7 +12,10 @@
 class tAudioThread final : public tThread {
 public:
     tAudioThread(tLog& log, AudioInterface& devices, tSamplePath& path)
-        : tThread("zel audio", LockRank::DeviceCapture), log_(log), devices_(devices), path_(path) {}
+        : tThread("zel audio", LockRank::DeviceCapture),
+          log_(log),
+          devices_(devices),
+          path_(path) {}
     ~tAudioThread() override { Stop(); }
 
     // Why it has ended by itself; 0 when it hasn't.

@@ -20,13 +20,15 @@ struct tModePair {
     SlvMode processor;
 };
 constexpr tModePair kModes[] = {
-    {kFullDuplex, SlvMode::FullDuplex},         {kSpeakerMute, SlvMode::SpeakerMute},
-    {kHalfDuplexTd, SlvMode::HalfDuplexTd},     {kHalfDuplexFd, SlvMode::HalfDuplexFd},
-    {kHeadset, SlvMode::Headset},               {kHeadsetTransparent, SlvMode::HeadsetTransparent},
+    {kFullDuplex, SlvMode::FullDuplex},     {kSpeakerMute, SlvMode::SpeakerMute},
+    {kHalfDuplexTd, SlvMode::HalfDuplexTd}, {kHalfDuplexFd, SlvMode::HalfDuplexFd},
+    {kHeadset, SlvMode::Headset},           {kHeadsetTransparent, SlvMode::HeadsetTransparent},
     {kCustomDevice, SlvMode::CustomDevice},
 };
 
-bool IsHeadset(uint32_t mode) { return mode == kHeadset || mode == kHeadsetTransparent; }
+bool IsHeadset(uint32_t mode) {
+    return mode == kHeadset || mode == kHeadsetTransparent;
+}
 
 }  // namespace
 
@@ -54,7 +56,8 @@ void tDuplexSettings::Set(const tSolvaneParams& params) {
     if (has(tSolvaneParams::kNlp)) SetNlp(params.NLP);
     if (has(tSolvaneParams::kNoiseSupp)) SetNoiseSupp(params.NoiseSupp);
     if (has(tSolvaneParams::kCng)) SetCng(params.CNG);
-    if (GetMode() == kHeadset && !params.NoiseSupp && !params.GainControl) SetMode(kHeadsetTransparent);
+    if (GetMode() == kHeadset && !params.NoiseSupp && !params.GainControl)
+        SetMode(kHeadsetTransparent);
 }
 
 void tDuplexSettings::Get(tSolvaneParams& params) {
@@ -148,7 +151,8 @@ void tDuplexSettings::SetCng(bool on) {
 }
 
 bool tDuplexSettings::GetAutoMode() {
-    return path_.WithProcessor([](tSlvProcessor& p) { return p.IsModuleEnabled(kSlvModuleAutoMode); });
+    return path_.WithProcessor(
+        [](tSlvProcessor& p) { return p.IsModuleEnabled(kSlvModuleAutoMode); });
 }
 
 void tDuplexSettings::SetAutoMode(bool on) {
@@ -203,7 +207,8 @@ void tDuplexSettings::ResetCustomMode() {
 
 // ---- forced modes
 
-// Microphone and speaker with clocks of their own: what is played can't be taken out of what is heard.
+// Microphone and speaker with clocks of their own: what is played can't be taken out of what is
+// heard.
 void tDuplexSettings::AdaptToDevices() {
     const tLockGuard state(stateLock_);
     const tForced before{GetMode(), GetAutoMode(), path_.GetGainControl()};
@@ -216,7 +221,8 @@ void tDuplexSettings::AdaptToDevices() {
         SetAutoMode(false);
         if (saved_) RunGainControl(saved_->gainControl);
     } else if (!IsHeadset(before.mode) && usbInput && usbOutput && IsCustomPhone()) {
-        const tLogScope scope(&log_, kLogWarnings, "SetMode(AM_CUSTOM_CYPRESS) for Cypress USB Phone");
+        const tLogScope scope(&log_, kLogWarnings,
+                              "SetMode(AM_CUSTOM_CYPRESS) for Cypress USB Phone");
         SetAutoMode(false);
         SetMode(kCustomDevice);
         RunGainControl(false);
@@ -231,11 +237,13 @@ void tDuplexSettings::AdaptToDevices() {
 bool tDuplexSettings::IsCustomPhone() {
     std::string input;
     std::string output;
-    if (!devices_.GetInputDeviceInterfacePath(input) || !devices_.GetOutputDeviceInterfacePath(output)) {
+    if (!devices_.GetInputDeviceInterfacePath(input) ||
+        !devices_.GetOutputDeviceInterfacePath(output)) {
         return false;
     }
     return std::ranges::all_of(std::array{&input, &output}, [](std::string* path) {
-        std::ranges::transform(*path, path->begin(), [](unsigned char c) { return std::tolower(c); });
+        std::ranges::transform(*path, path->begin(),
+                               [](unsigned char c) { return std::tolower(c); });
         return path->find("vid_04b4&pid_0306") != path->npos;
     });
 }

@@ -16,7 +16,9 @@ constexpr tCoefficients kSections[] = {
 constexpr float kPole = 0.997906685f;
 
 // Denormals in the feedback would make silence expensive.
-float Flush(float value) { return std::isnormal(value) ? value : 0.0f; }
+float Flush(float value) {
+    return std::isnormal(value) ? value : 0.0f;
+}
 
 }  // namespace
 

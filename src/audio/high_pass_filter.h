@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <span>
 
-// Takes the offset and the lowest frequencies out of the microphone's sound, in place. Its state goes
-// on from block to block. Its owner's lock guards it.
+// Takes the offset and the lowest frequencies out of the microphone's sound, in place. Its state
+// goes on from block to block. Its owner's lock guards it.
 class tHighPassFilter {
 public:
     void Process(std::span<int16_t> samples);

@@ -30,7 +30,8 @@ void tPlaybackMap::ThreadProc() {
         stopWaits = !wanted && (playing || idle || stopWaits);
         playing = wanted;
 
-        const int woken = WaitAny({&StopEvent(), &wake_}, stopWaits ? kStopDelayMs : Event::kForever);
+        const int woken =
+            WaitAny({&StopEvent(), &wake_}, stopWaits ? kStopDelayMs : Event::kForever);
         if (woken == kStop) break;
         if (woken == kTimeOut && stopWaits) {
             stopWaits = false;

@@ -16,13 +16,19 @@ constexpr uint32_t kSoftResetWindowMs = 3000;
 constexpr float kUsbOffset = 8.0f / 32767;
 constexpr size_t kMaxBlock = 480;  // 10 ms at 48 kHz
 
-bool HasMoved(uint16_t gain, uint16_t known) { return std::abs(gain - known) > kGainTolerance; }
+bool HasMoved(uint16_t gain, uint16_t known) {
+    return std::abs(gain - known) > kGainTolerance;
+}
 
 }  // namespace
 
-tSamplePath::tSamplePath(tLog& log, tLock& audioLock, tExtendedIOImpl& mixer, AudioInterface& devices,
-                         const Clock& clock)
-    : log_(log), audioLock_(audioLock), mixer_(mixer), devices_(devices), clock_(clock),
+tSamplePath::tSamplePath(tLog& log, tLock& audioLock, tExtendedIOImpl& mixer,
+                         AudioInterface& devices, const Clock& clock)
+    : log_(log),
+      audioLock_(audioLock),
+      mixer_(mixer),
+      devices_(devices),
+      clock_(clock),
       hooks_{{tAudioDataHook(1), tAudioDataHook(2), tAudioDataHook(3), tAudioDataHook(4),
               tAudioDataHook(5)}} {
     // It calls back at once.
@@ -76,6 +82,7 @@ void tSamplePath::SetTraces(std::unique_ptr<tSampleTraces> traces) {
 // ---- on the audio thread
 
 void tSamplePath::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
+    capturedSamples_ += samples.size();
     mixer_.ApplyMicParams(samples);
     if (hooks_[0].HasSinks()) hooks_[0].Dispatch(samples, captureRate_);
     if (!listening_) return;
@@ -87,7 +94,8 @@ void tSamplePath::OnCaptureData(std::span<int16_t> samples, std::span<const int1
         highPass_.Process(block);
 
         std::array<int16_t, 2 * kMaxBlock> converted;
-        const std::span<int16_t> microphone = std::span(converted).first(fromCapture_.Process(block, converted));
+        const std::span<int16_t> microphone =
+            std::span(converted).first(fromCapture_.Process(block, converted));
         std::array<int16_t, 2 * kMaxBlock> played{};
         const size_t known = std::min(reference.size(), microphone.size());
         std::copy_n(reference.begin(), known, played.begin());
@@ -101,7 +109,8 @@ void tSamplePath::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t>
     const std::span<int16_t> all = samples;
     while (!samples.empty()) {
         std::array<float, kMaxBlock> floats;
-        const std::span<float> mix = std::span(floats).first(std::min(samples.size(), floats.size()));
+        const std::span<float> mix =
+            std::span(floats).first(std::min(samples.size(), floats.size()));
         std::ranges::fill(mix.subspan(mixer_.ReadSpeaker(mix)), 0.0f);
 
         std::array<float, 2 * kMaxBlock> converted;
@@ -151,7 +160,8 @@ size_t tSamplePath::ReadProcessed(std::span<int16_t> out, bool* speech) {
     size_t got = 0;
     do {
         const std::span<int16_t> rest = out.subspan(got);
-        got += processed_.Read(rest.data(), static_cast<uint32_t>(rest.size_bytes())) / sizeof(int16_t);
+        got += processed_.Read(rest.data(), static_cast<uint32_t>(rest.size_bytes())) /
+               sizeof(int16_t);
     } while (got < out.size() && RunQuantum());
     SignalInputData();
     if (speech) *speech = processor_->GetLevels().nearEndSpeech;

@@ -53,7 +53,16 @@ public:
     // Null closes them.
     void SetTraces(std::unique_ptr<tSampleTraces> traces);
 
-    tAudioDataHook* GetHook(uint32_t id) { return id - 1 < hooks_.size() ? &hooks_[id - 1] : nullptr; }
+    uint64_t GetCapturedSamples() const { return capturedSamples_; }
+    void SetCapturedSamples(uint64_t count) { capturedSamples_ = count; }
+    tSlvLevels GetLevels() {
+        const tLockGuard audio(audioLock_);
+        return processor_->GetLevels();
+    }
+
+    tAudioDataHook* GetHook(uint32_t id) {
+        return id - 1 < hooks_.size() ? &hooks_[id - 1] : nullptr;
+    }
 
     // `call` gets the processor while it is at rest.
     template <typename Call>
@@ -62,8 +71,8 @@ public:
         return call(*processor_);
     }
 
-    // Also for the processor, in the middle of its work: nothing here may take a lock below the audio
-    // lock.
+    // Also for the processor, in the middle of its work: nothing here may take a lock below the
+    // audio lock.
     uint16_t GetMicGain() override { return devices_.GetMicGain(); }
     uint16_t SetMicGain(uint16_t gain) override;
     bool IsMicGainAdjustable() override { return true; }
@@ -99,6 +108,7 @@ private:
     tSampleRingPair captured_;
     tRingBuffer processed_;
     std::atomic<bool> hasInputData_{false};
+    std::atomic<uint64_t> capturedSamples_{0};  // at the device's rate
 
     std::unique_ptr<tSlvProcessor> processor_;
     std::unique_ptr<tSampleTraces> traces_;

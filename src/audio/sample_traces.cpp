@@ -13,7 +13,8 @@ static_assert(std::size(kNames) == tSampleTraces::kCount);
 std::unique_ptr<tSampleTraces> tSampleTraces::Open(tLog& log) {
     auto traces = std::make_unique<tSampleTraces>();
     for (size_t i = 0; i < kCount; ++i) {
-        if (!traces->files_[i].Open(kNames[i])) log.Print(kLogErrors, "Can't open file '%s'", kNames[i]);
+        if (!traces->files_[i].Open(kNames[i]))
+            log.Print(kLogErrors, "Can't open file '%s'", kNames[i]);
     }
     return traces;
 }

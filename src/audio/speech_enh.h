@@ -12,9 +12,9 @@
 
 class tAudioDataHook;
 
-// The audio side of the engine, as the engine drives it: devices, duplex processor, mixer. Every call
-// of the control interfaces comes from one thread at a time, under the caller's own lock. None of them
-// may be made from a data callback.
+// The audio side of the engine, as the engine drives it: devices, duplex processor, mixer. Every
+// call of the control interfaces comes from one thread at a time, under the caller's own lock. None
+// of them may be made from a data callback.
 
 // Duplex modes as the control interface numbers them.
 enum tDuplexMode : uint32_t {
@@ -55,8 +55,8 @@ struct tSolvaneParams {
 
 struct tAudioStartParams {
     uint32_t micOpenMode = 0;  // 0 needs a microphone, 1 takes one, 2 does without
-    uint32_t modif = 0;
-    uint32_t time = 0;
+    uint32_t modif = 0;        // 1: the captured time goes on
+    uint32_t time = 0;         // where it begins else, in half samples
 };
 
 // Errors are the internal codes that GetErrorText knows; 0 after success.
@@ -93,6 +93,13 @@ public:
     virtual bool SetSampleTrace(bool on) = 0;
     virtual bool GetAGCFreeze() = 0;
     virtual bool SetAGCFreeze(bool freeze) = 0;
+    virtual uint16_t GetGainControlSens() = 0;
+    virtual void SetGainControlSens(uint16_t sens) = 0;  // at most 124
+    // Lets the microphone's sound pass as it is.
+    virtual void SetAECDisable(bool disable) = 0;
+    virtual uint64_t GetCapturedTime() = 0;  // in 1/8000 s
+    virtual float GetNearToFarDb() = 0;
+    virtual float GetNearToFarPercent() = 0;
 
 protected:
     ~tiSpeechEnhControl() = default;
@@ -206,8 +213,8 @@ public:
     virtual tiSysAudioControl& GetSysAudioControl() = 0;
     virtual tiSpeechEnhControl& GetSpeechEnhControl() = 0;
     virtual tiExtendedIO& GetExtendedIO() = 0;
-    virtual tiMicAutoDetect* GetMicAutoDetect() = 0;  // null: not available
-    virtual tiAudioWizard* GetAudioWizard() = 0;      // null: not available
+    virtual tiMicAutoDetect* GetMicAutoDetect() = 0;            // null: not available
+    virtual tiAudioWizard* GetAudioWizard() = 0;                // null: not available
     virtual tAudioDataHook* GetAudioDataHook(uint32_t id) = 0;  // 1 to 5, else null
 };
 

@@ -15,7 +15,13 @@ constexpr uint32_t kReferenceBytes = 320;
 
 std::atomic<uint32_t> defaultLogLevel{0};
 
-uint32_t BytesIn10Ms(uint32_t rateCode) { return GetSampleRateHz(rateCode) / 100 * sizeof(int16_t); }
+uint32_t BytesIn10Ms(uint32_t rateCode) {
+    return GetSampleRateHz(rateCode) / 100 * sizeof(int16_t);
+}
+
+float ToDb(double ratio) {
+    return static_cast<float>(20 * std::log10(ratio));
+}
 
 }  // namespace
 
@@ -24,15 +30,21 @@ std::unique_ptr<tiSpeechEnh> CreateSpeechEnh(tiNotificationPost* events, tiTimer
     return std::make_unique<tSpeechEnhImpl>(OpenAudioBackend(), events, timers, messages);
 }
 
-void SetDefaultAudioLogLevel(uint32_t level) { defaultLogLevel = level; }
+void SetDefaultAudioLogLevel(uint32_t level) {
+    defaultLogLevel = level;
+}
 
 tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
                                tiTimers* timers, tMessageHub* messages, const Clock& clock)
-    : backend_(std::move(backend)), log_("Solvane.log", "Solvane  "), mixer_(log_, audioLock_, *this),
+    : backend_(std::move(backend)),
+      log_("Solvane.log", "Solvane  "),
+      mixer_(log_, audioLock_, *this),
       devices_(*backend_, *this, {&log_, events, timers, messages}, clock),
       path_(log_, audioLock_, mixer_, devices_, clock),
-      duplex_(log_, stateLock_, path_, mixer_, devices_), boost_(log_, devices_),
-      thread_(log_, devices_, path_), playback_(log_, *this) {
+      duplex_(log_, stateLock_, path_, mixer_, devices_),
+      boost_(log_, devices_),
+      thread_(log_, devices_, path_),
+      playback_(log_, *this) {
     log_.SetLevel(defaultLogLevel);
     const tLockGuard control(controlLock_);
     UpdateDeviceRates();
@@ -65,13 +77,15 @@ tAudioDataHook* tSpeechEnhImpl::GetAudioDataHook(uint32_t id) {
 
 bool tSpeechEnhImpl::Start(const tAudioStartParams& params) {
     const tLockGuard control(controlLock_);
-    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::Start(Modif=%u; Time=%u; MicOpenMode=%u)",
+    const tLogScope scope(&log_, kLogWarnings,
+                          "tiSpeechEnhControl::Start(Modif=%u; Time=%u; MicOpenMode=%u)",
                           params.modif, params.time, params.micOpenMode);
     Stop();
     captureMode_ = static_cast<CaptureMode>(std::min(params.micOpenMode, 2u));
     started_ = true;
-    path_.SetBypass(false);
+    path_.SetBypass(aecDisabled_);
     path_.SetListening(true);
+    if (params.modif != 1) path_.SetCapturedSamples(uint64_t{params.time} * 2);
     if (Restart()) return true;
     started_ = false;
     path_.SetListening(false);
@@ -136,7 +150,8 @@ int32_t tSpeechEnhImpl::StartThread() {
 
     int32_t result = devices_.Open(params, captureMode_);
     if (result == kDeviceBusy || result == kDeviceOtherInstance) {
-        log_.Print(kLogErrors, "Unable to open device because it is already occupied by another application");
+        log_.Print(kLogErrors,
+                   "Unable to open device because it is already occupied by another application");
     }
     if (result == 0) result = devices_.Start();
     if (result == 0) {
@@ -164,10 +179,11 @@ void tSpeechEnhImpl::RunForPlayback() {
 void tSpeechEnhImpl::StopAfterPlayback() {
     const tLockGuard control(controlLock_);
     InternalStop();
-    path_.SetBypass(false);
+    path_.SetBypass(aecDisabled_);
 }
 
-int32_t tSpeechEnhImpl::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
+int32_t tSpeechEnhImpl::OnCaptureData(std::span<int16_t> samples,
+                                      std::span<const int16_t> reference) {
     path_.OnCaptureData(samples, reference);
     return 0;
 }
@@ -205,7 +221,8 @@ bool tSpeechEnhImpl::IsSampleTraceOn() {
 }
 
 bool tSpeechEnhImpl::SetSampleTrace(bool on) {
-    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSampleTrace(IsTraceOn=%d)", on);
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSampleTrace(IsTraceOn=%d)",
+                          on);
     log_.SetError(0);
     // The old files first: the new ones have the same names.
     path_.SetTraces(nullptr);
@@ -214,10 +231,39 @@ bool tSpeechEnhImpl::SetSampleTrace(bool on) {
 }
 
 bool tSpeechEnhImpl::SetAGCFreeze(bool freeze) {
-    const tLogScope scope(&log_, kLogWarnings, "tiAECControl::SetAGCFreeze(IsAGCFreeze=%d)", freeze);
+    const tLogScope scope(&log_, kLogWarnings, "tiAECControl::SetAGCFreeze(IsAGCFreeze=%d)",
+                          freeze);
     log_.SetError(0);
     agcFreeze_ = freeze;
     return true;
+}
+
+void tSpeechEnhImpl::SetGainControlSens(uint16_t sens) {
+    const tLogScope scope(&log_, kLogErrors, "tAudioThread::SetGainControlSens(Sens=%d)", sens);
+    log_.SetError(0);
+    gainControlSens_ = std::min<uint16_t>(sens, 124);
+}
+
+void tSpeechEnhImpl::SetAECDisable(bool disable) {
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetAECDisable(IsDisable=%d)",
+                          disable);
+    aecDisabled_ = disable;
+    path_.SetBypass(disable);
+}
+
+uint64_t tSpeechEnhImpl::GetCapturedTime() {
+    const uint32_t rateX10 = GetSampleRateX10(captureRate_);
+    return rateX10 ? path_.GetCapturedSamples() * 80000 / rateX10 : 0;
+}
+
+float tSpeechEnhImpl::GetNearToFarDb() {
+    return ToDb(path_.GetLevels().nearToFar);
+}
+float tSpeechEnhImpl::GetResidualToNearDb() {
+    return ToDb(path_.GetLevels().residualToNear);
+}
+float tSpeechEnhImpl::GetNearToFarPercent() {
+    return static_cast<float>(100 * path_.GetLevels().nearToFar);
 }
 
 // ---- devices
@@ -239,7 +285,8 @@ std::vector<std::string> tSpeechEnhImpl::EnumNames(Side side) {
     std::vector<std::array<char, 256>> buffers(ask(0, nullptr));
     std::vector<char*> pointers;
     for (auto& buffer : buffers) pointers.push_back(buffer.data());
-    const uint32_t filled = buffers.empty() ? 0 : ask(static_cast<uint32_t>(buffers.size()), pointers.data());
+    const uint32_t filled =
+        buffers.empty() ? 0 : ask(static_cast<uint32_t>(buffers.size()), pointers.data());
 
     std::vector<std::string> names(pointers.begin(),
                                    pointers.begin() + std::min<size_t>(filled, pointers.size()));
@@ -250,8 +297,8 @@ std::vector<std::string> tSpeechEnhImpl::EnumNames(Side side) {
 bool tSpeechEnhImpl::SwitchDevice(Side side, const std::string& name) {
     const char* const sideName = side == Side::Input ? "Input" : "Output";
     const tLockGuard control(controlLock_);
-    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::Set%sDeviceName(name=%s)", sideName,
-                          name.c_str());
+    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::Set%sDeviceName(name=%s)",
+                          sideName, name.c_str());
     const tLockGuard state(stateLock_);
     if (wanted_) {
         boost_.Restore();
@@ -264,7 +311,8 @@ bool tSpeechEnhImpl::SwitchDevice(Side side, const std::string& name) {
     };
     const int32_t result = select(name);
     if (result != 0 && name != before) {
-        const tLogScope rollback(&log_, kLogWarnings, "Rollback%sDevice(name=%s)", sideName, before.c_str());
+        const tLogScope rollback(&log_, kLogWarnings, "Rollback%sDevice(name=%s)", sideName,
+                                 before.c_str());
         const int32_t back = select(before);
         if (back == 0) {
             log_.Print(kLogWarnings, "Old device restored");
@@ -355,13 +403,13 @@ int32_t tSpeechEnhImpl::GetDeviceCapabilities(uint32_t& flags) {
 uint16_t tSpeechEnhImpl::GetMicLevel() {
     log_.SetError(0);
     if (!devices_.IsCaptureOpen() || !path_.IsListening()) return 0;
-    return path_.WithProcessor([](tSlvProcessor& p) { return p.GetLevels().outputPeak; });
+    return path_.GetLevels().outputPeak;
 }
 
 uint16_t tSpeechEnhImpl::GetSpeakerLevel() {
     log_.SetError(0);
     if (!devices_.IsRenderOpen()) return 0;
-    return path_.WithProcessor([](tSlvProcessor& p) { return p.GetLevels().farEndPeak; });
+    return path_.GetLevels().farEndPeak;
 }
 
 uint16_t tSpeechEnhImpl::GetMicGain() {
@@ -389,7 +437,8 @@ bool tSpeechEnhImpl::SetSpeakerGain(uint16_t gain) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetSpeakerGain(Gain=%d)", gain);
     const tLockGuard state(stateLock_);
     log_.SetError(0);
-    devices_.SetSpeakerGain(path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckSpkGain(gain); }));
+    devices_.SetSpeakerGain(
+        path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckSpkGain(gain); }));
     return true;
 }
 
@@ -399,7 +448,8 @@ bool tSpeechEnhImpl::GetSpeakerMute() {
 }
 
 bool tSpeechEnhImpl::SetSpeakerMute(bool mute) {
-    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSpeakerMute(IsMute=%d)", mute);
+    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSpeakerMute(IsMute=%d)",
+                          mute);
     log_.SetError(0);
     devices_.SetSpeakerMute(mute);
     return true;
@@ -412,13 +462,9 @@ bool tSpeechEnhImpl::SetClippingGain(uint16_t gain) {
     return true;
 }
 
-float tSpeechEnhImpl::GetResidualToNearDb() {
-    const double ratio =
-        path_.WithProcessor([](tSlvProcessor& p) { return p.GetLevels().residualToNear; });
-    return static_cast<float>(20 * std::log10(ratio));
+std::vector<uint32_t> tSpeechEnhImpl::EnumAudioInterfaceTypes() {
+    return {kWaveInterface};
 }
-
-std::vector<uint32_t> tSpeechEnhImpl::EnumAudioInterfaceTypes() { return {kWaveInterface}; }
 
 const char* tSpeechEnhImpl::GetAudioInterfaceTypeName(uint32_t type) {
     return type == kWaveInterface ? "Wave API" : nullptr;
@@ -431,8 +477,8 @@ bool tSpeechEnhImpl::GetAudioInterfaceType(uint32_t& type) {
 
 int32_t tSpeechEnhImpl::SetAudioInterfaceType(uint32_t type) {
     if (type == devices_.GetInterfaceType()) return 0;
-    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::SetAudioInterfaceType(Type=%u) (is not supported)",
-                          type);
+    const tLogScope scope(&log_, kLogWarnings,
+                          "tAudioThread::SetAudioInterfaceType(Type=%u) (is not supported)", type);
     return kErrorParameter;
 }
 

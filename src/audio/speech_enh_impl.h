@@ -24,8 +24,8 @@ class tSpeechEnhImpl final : public tiSpeechEnh,
                              private tiMixerHost,
                              private tiAudioRunControl {
 public:
-    tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events, tiTimers* timers,
-                   tMessageHub* messages, const Clock& clock = Clock::System());
+    tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
+                   tiTimers* timers, tMessageHub* messages, const Clock& clock = Clock::System());
     ~tSpeechEnhImpl() override;
 
     tiSysAudioControl& GetSysAudioControl() override { return *this; }
@@ -56,11 +56,21 @@ private:
     bool SetSampleTrace(bool on) override;
     bool GetAGCFreeze() override { return agcFreeze_; }
     bool SetAGCFreeze(bool freeze) override;
+    uint16_t GetGainControlSens() override { return gainControlSens_; }
+    void SetGainControlSens(uint16_t sens) override;
+    void SetAECDisable(bool disable) override;
+    uint64_t GetCapturedTime() override;
+    float GetNearToFarDb() override;
+    float GetNearToFarPercent() override;
 
     std::string GetInputDeviceName() override { return GetName(Side::Input); }
-    bool SetInputDeviceName(const std::string& name) override { return SwitchDevice(Side::Input, name); }
+    bool SetInputDeviceName(const std::string& name) override {
+        return SwitchDevice(Side::Input, name);
+    }
     std::string GetOutputDeviceName() override { return GetName(Side::Output); }
-    bool SetOutputDeviceName(const std::string& name) override { return SwitchDevice(Side::Output, name); }
+    bool SetOutputDeviceName(const std::string& name) override {
+        return SwitchDevice(Side::Output, name);
+    }
     std::vector<std::string> EnumInputDeviceNames() override { return EnumNames(Side::Input); }
     std::vector<std::string> EnumOutputDeviceNames() override { return EnumNames(Side::Output); }
     std::string GetDefaultInputDeviceName() override;
@@ -87,7 +97,9 @@ private:
     bool SetRecordingLine(uint32_t line) override;
     bool GetStereoMixMode(bool& active) override;
     bool SetStereoMixMode(bool on) override;
-    uint32_t GetAdvControlCount(uint32_t side) override { return devices_.GetAdvControlCount(side); }
+    uint32_t GetAdvControlCount(uint32_t side) override {
+        return devices_.GetAdvControlCount(side);
+    }
     bool GetAdvControlName(uint32_t side, uint32_t index, std::string& name) override;
     bool GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) override;
     bool SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) override;
@@ -144,5 +156,7 @@ private:
     std::atomic<uint32_t> captureRate_{0};  // sample rate codes
     std::atomic<uint32_t> playbackRate_{0};
     std::atomic<bool> agcFreeze_{false};
+    std::atomic<bool> aecDisabled_{false};
+    std::atomic<uint16_t> gainControlSens_{124};
     std::atomic<uint16_t> clippingGain_{65535};
 };

@@ -45,13 +45,15 @@ public:
     virtual ~tiAudioSampleReader() = default;
     // Samples written, at the rate stored in `rateCode`. 0 ends the output for good.
     virtual uint32_t GetAudio(std::span<int16_t> out, uint32_t& rateCode) = 0;
-    // The mixer has deleted the output on its own.
+    // The output has ended and makes no more sound; DeleteOutput works here too. On the audio thread,
+    // under the mixer's lock: take no lock here that is held around a call of the mixer.
     virtual void OnOutputDeleted() = 0;
 };
 
 class tiExtendedOutput {
 public:
-    // After it returns, the reader is not called again.
+    // Once, also for an output that has ended by itself. After it returns, the reader is not called
+    // again.
     virtual void DeleteOutput() = 0;
     virtual bool GetParams(tExtendedIOChannelParams& params) = 0;
     virtual bool SetParams(const tExtendedIOChannelParams& params) = 0;

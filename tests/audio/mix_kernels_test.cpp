@@ -17,7 +17,9 @@ TEST(MixKernels, BothFormsAgree) {
         const auto in = std::span<const float>(buffer).subspan(length % 2, length);
         std::vector<float> fast(length, 0.25f);
         std::vector<float> plain(length, 0.25f);
-        const auto expectEqual = [&](const char* what) { EXPECT_EQ(fast, plain) << what << " of " << length; };
+        const auto expectEqual = [&](const char* what) {
+            EXPECT_EQ(fast, plain) << what << " of " << length;
+        };
 
         AddKernel(in, fast);
         AddPlain(in, plain);

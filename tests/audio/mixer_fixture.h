@@ -28,7 +28,8 @@ protected:
             const size_t wanted = GetSampleRateX10(mixer.GetDeviceRate()) / 1000;
             mixer.ReadSpeaker(std::span(mix).first(wanted));
             SampleConvertFloatToInt16(mix, played);
-            speaker.insert(speaker.end(), played.begin(), played.begin() + static_cast<ptrdiff_t>(wanted));
+            speaker.insert(speaker.end(), played.begin(),
+                           played.begin() + static_cast<ptrdiff_t>(wanted));
         }
     }
 

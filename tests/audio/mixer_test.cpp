@@ -1,5 +1,4 @@
 #include "mixer_fixture.h"
-
 #include "support/allocation_counter.h"
 
 using Params = tExtendedIOChannelParams;
@@ -35,7 +34,8 @@ TEST_F(MixerTest, InAConferenceEachHearsTheOthersAndNeverItself) {
         }
         heard.erase(heard.begin(), heard.end() - kTenthSecond);
         for (size_t k = 0; k < 3; ++k) {
-            EXPECT_NEAR(ToneLevel(heard, kTones[k], 16000), k == i ? 0 : 3000, 150) << i << " hears " << k;
+            EXPECT_NEAR(ToneLevel(heard, kTones[k], 16000), k == i ? 0 : 3000, 150)
+                << i << " hears " << k;
         }
         EXPECT_NEAR(ToneLevel(heard, 250, 16000), 3000, 150);
     }
@@ -66,7 +66,8 @@ TEST_F(MixerTest, FullScaleNeverWraps) {
     Step(30);
     for (size_t i = 1000; i < speaker.size(); ++i) {
         ASSERT_LE(std::abs(speaker[i]), 32000);
-        ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 13000) << "at " << i;  // a wrap would jump by 65535
+        ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 13000)
+            << "at " << i;  // a wrap would jump by 65535
     }
 }
 
@@ -87,7 +88,9 @@ TEST_F(MixerTest, GainsNeverJump) {
     mixer.SetParams({.mask = tExtendedIOParams::kSpkMute, .spkMute = 1});
     Step(10);
     EXPECT_EQ(speaker.back(), 0);
-    mixer.SetParams({.mask = tExtendedIOParams::kSpkMute | tExtendedIOParams::kSpkGain, .spkMute = 0, .spkGain = 2});
+    mixer.SetParams({.mask = tExtendedIOParams::kSpkMute | tExtendedIOParams::kSpkGain,
+                     .spkMute = 0,
+                     .spkGain = 2});
     Step(10);
     EXPECT_EQ(speaker.back(), 8000);
     for (size_t i = 1; i < speaker.size(); ++i) {
@@ -96,7 +99,8 @@ TEST_F(MixerTest, GainsNeverJump) {
 }
 
 TEST_F(MixerTest, EveryRateComesThroughClean) {
-    for (const uint32_t from : {kRate5512, kRate8000, kRate11025, kRate22050, kRate44100, kRate48000}) {
+    for (const uint32_t from :
+         {kRate5512, kRate8000, kRate11025, kRate22050, kRate44100, kRate48000}) {
         for (const uint32_t to : {kRate8000, kRate11025, kRate16000, kRate48000}) {
             mixer.SetDeviceRate(to);
             ToneReader& player = Tone(1000, 10000, from);
@@ -129,6 +133,24 @@ TEST_F(MixerTest, AnOutputThatEndsTellsItsOwnerOnceAndStaysValidForIt) {
     EXPECT_EQ(player.deleted, 1);
 }
 
+// The owner deletes its output as soon as it hears of the end, on the audio thread; its other
+// thread has the pointer in hand.
+TEST_F(MixerTest, AnOutputThatItsOwnerDeletesAtTheEndCanStillBeCalled) {
+    struct Player final : tiAudioSampleReader {
+        tiExtendedOutput* output = nullptr;
+        uint32_t GetAudio(std::span<int16_t>, uint32_t&) override { return 0; }
+        void OnOutputDeleted() override { std::exchange(output, nullptr)->DeleteOutput(); }
+    } player;
+    player.output = AddOutput(kPlayerOutput, player);
+    tiExtendedOutput* const inHand = player.output;
+    Step(10);
+    EXPECT_EQ(player.output, nullptr);
+    EXPECT_TRUE(inHand->SetParams({.mask = Params::kGain, .gain = 0.5f}));
+    player.output = AddOutput(kPlayerOutput, player);
+    Step(10);
+    EXPECT_EQ(playing, 0);
+}
+
 TEST_F(MixerTest, PlayersReachTheCallsTheyAddress) {
     const struct {
         uint32_t type;
@@ -148,16 +170,19 @@ TEST_F(MixerTest, PlayersReachTheCallsTheyAddress) {
     Speak(300, 3000);
     for (const auto& c : cases) {
         ToneReader& player = Tone(1000, 4000);
-        tiExtendedOutput* const output = AddOutput(
-            c.type, player, {.mask = Params::kChannelId | Params::kMixGroup | Params::kMuteMic,
-                             .channelId = 1,
-                             .mixGroup = 5,
-                             .muteMic = 1});
+        tiExtendedOutput* const output =
+            AddOutput(c.type, player,
+                      {.mask = Params::kChannelId | Params::kMixGroup | Params::kMuteMic,
+                       .channelId = 1,
+                       .mixGroup = 5,
+                       .muteMic = 1});
         for (size_t i = 0; i < 3; ++i) {
             Hear(*inputs[i], kTenthSecond);  // what came before
             const std::vector<int16_t> heard = Hear(*inputs[i], kTenthSecond);
-            EXPECT_NEAR(ToneLevel(heard, 1000, 16000), c.heard[i] ? 4000 : 0, 200) << c.type << " " << i;
-            EXPECT_NEAR(ToneLevel(heard, 300, 16000), c.heard[i] ? 0 : 3000, 200) << c.type << " " << i;
+            EXPECT_NEAR(ToneLevel(heard, 1000, 16000), c.heard[i] ? 4000 : 0, 200)
+                << c.type << " " << i;
+            EXPECT_NEAR(ToneLevel(heard, 300, 16000), c.heard[i] ? 0 : 3000, 200)
+                << c.type << " " << i;
         }
         output->DeleteOutput();
     }
@@ -171,10 +196,12 @@ TEST_F(MixerTest, RecordersTapTheCallsTheyAddress) {
     const struct {
         uint32_t type;
         double levels[2];
-    } cases[] = {{kRecorderInput, {0, 0}}, {kRecorderInput + 1, {4000, 4000}}, {kRecorderInput + 2, {0, 4000}}};
+    } cases[] = {{kRecorderInput, {0, 0}},
+                 {kRecorderInput + 1, {4000, 4000}},
+                 {kRecorderInput + 2, {0, 4000}}};
     for (const auto& c : cases) {
-        tExtendedInput* const recorder =
-            AddInput(c.type, {.mask = Params::kChannelId | Params::kMuteMic, .channelId = 2, .muteMic = 1});
+        tExtendedInput* const recorder = AddInput(
+            c.type, {.mask = Params::kChannelId | Params::kMuteMic, .channelId = 2, .muteMic = 1});
         Speak(300, 3000);
         Hear(*recorder, kTenthSecond);
         const std::vector<int16_t> heard = Hear(*recorder, kTenthSecond);
@@ -188,7 +215,8 @@ TEST_F(MixerTest, RecordersTapTheCallsTheyAddress) {
 TEST_F(MixerTest, TheMicrophoneAloneArrivesAtOnceAndWithoutGaps) {
     Speak(1000, 8000);
     for (const uint32_t rate : {kRate8000, kRate11025, kRate16000, kRate48000}) {
-        tExtendedInput* const input = AddInput(kChannelInput, {.mask = Params::kRate, .rateCode = rate});
+        tExtendedInput* const input =
+            AddInput(kChannelInput, {.mask = Params::kRate, .rateCode = rate});
         const double hz = GetSampleRateX10(rate) / 10.0;
         Hear(*input, 1000);
         const std::vector<int16_t> heard = Hear(*input, static_cast<size_t>(hz));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <vector>
 
 #include "audio/high_pass_filter.h"
@@ -18,8 +19,12 @@ protected:
         backend.SetMicrophone([this](std::span<int16_t> out) {
             for (int16_t& sample : out) sample = voice.Next();
         });
-        backend.SetSpeaker([this](std::span<const int16_t> in) { heard.insert(heard.end(), in.begin(), in.end()); });
+        backend.SetSpeaker([this](std::span<const int16_t> in) {
+            heard.insert(heard.end(), in.begin(), in.end());
+        });
+        // Samples are to come through as they are.
         path.WithProcessor([](tSlvProcessor& p) { p.SetMode(SlvMode::HeadsetTransparent); });
+        devices.SetMicGain(65535);
         Open(kRate48000, kRate48000);
     }
     ~SamplePathTest() override { devices.Close(); }
@@ -49,7 +54,8 @@ protected:
             if (!input || !input->GetReadEvent().IsSet()) continue;
             std::array<int16_t, 960> piece;
             const size_t got = input->Read(piece);
-            if (keep) read.insert(read.end(), piece.begin(), piece.begin() + static_cast<ptrdiff_t>(got));
+            if (keep)
+                read.insert(read.end(), piece.begin(), piece.begin() + static_cast<ptrdiff_t>(got));
         }
         return read;
     }
@@ -77,7 +83,9 @@ private:
     }
     void OnDefaultDeviceChange() override {}
     void OnDeviceListChange() override {}
-    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override { return path.ReadProcessed(out, speech); }
+    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override {
+        return path.ReadProcessed(out, speech);
+    }
     bool HasInputData() const override { return path.HasInputData(); }
     void OnSpecialOutputs(int) override {}
     void OnLastEndpointGone() override {}
@@ -111,8 +119,8 @@ TEST_F(SamplePathTest, ThePlayerReachesTheSpeakerWithoutAGap) {
     mixer.Cleanup();
 }
 
-// The canceller lives on this: what the speaker played comes beside what the microphone heard of it,
-// always at the same distance.
+// The canceller lives on this: what the speaker played comes beside what the microphone heard of
+// it, always at the same distance.
 TEST_F(SamplePathTest, TheReferenceKeepsItsDistanceToTheEcho) {
     struct Seen {
         std::vector<int16_t> reference, microphone;
@@ -122,10 +130,14 @@ TEST_F(SamplePathTest, TheReferenceKeepsItsDistanceToTheEcho) {
         }
     } seen;
     path.GetHook(3)->AddSink(
-        [](const tAudioHookBlock* block) { Seen::Add(static_cast<Seen*>(block->context)->reference, block); },
+        [](const tAudioHookBlock* block) {
+            Seen::Add(static_cast<Seen*>(block->context)->reference, block);
+        },
         &seen, 0);
     path.GetHook(4)->AddSink(
-        [](const tAudioHookBlock* block) { Seen::Add(static_cast<Seen*>(block->context)->microphone, block); },
+        [](const tAudioHookBlock* block) {
+            Seen::Add(static_cast<Seen*>(block->context)->microphone, block);
+        },
         &seen, 0);
 
     struct Clicks final : tiAudioSampleReader {
@@ -139,7 +151,8 @@ TEST_F(SamplePathTest, TheReferenceKeepsItsDistanceToTheEcho) {
     // What the speaker plays is heard 10 ms later.
     std::vector<int16_t> room(480);
     size_t listened = 0;
-    backend.SetSpeaker([&](std::span<const int16_t> in) { room.insert(room.end(), in.begin(), in.end()); });
+    backend.SetSpeaker(
+        [&](std::span<const int16_t> in) { room.insert(room.end(), in.begin(), in.end()); });
     backend.SetMicrophone([&](std::span<int16_t> out) {
         for (int16_t& sample : out) sample = listened < room.size() ? room[listened++] : int16_t{0};
     });
@@ -149,7 +162,8 @@ TEST_F(SamplePathTest, TheReferenceKeepsItsDistanceToTheEcho) {
     const auto clicksIn = [](const std::vector<int16_t>& samples) {
         std::vector<int> places;
         for (size_t i = 0; i < samples.size(); ++i) {
-            if (samples[i] > 8000 && (places.empty() || static_cast<int>(i) - places.back() > 1000)) {
+            if (samples[i] > 8000 &&
+                (places.empty() || static_cast<int>(i) - places.back() > 1000)) {
                 places.push_back(static_cast<int>(i));
             }
         }
@@ -182,7 +196,8 @@ TEST_F(SamplePathTest, WithoutAReaderTheOldestSoundStays) {
     Run(2000);
     std::vector<int16_t> all(16000);
     size_t got = 0;
-    while (const size_t more = path.ReadProcessed(std::span(all).subspan(got), nullptr)) got += more;
+    while (const size_t more = path.ReadProcessed(std::span(all).subspan(got), nullptr))
+        got += more;
     EXPECT_EQ(got, 10240u);
     EXPECT_FALSE(path.HasInputData());
 }
@@ -210,6 +225,30 @@ TEST_F(SamplePathTest, GainControlLiftsAMicrophoneThatStandsTooLow) {
     devices.SetMicGain(1000);
     Run(1000, input);
     EXPECT_EQ(devices.GetMicGain(), 1000);
+}
+
+TEST_F(SamplePathTest, TracesHoldEveryStageOfTheProcessor) {
+    char folder[] = "/tmp/traces_test.XXXXXX";
+    char before[512];
+    GetLogFolder(before, sizeof before);
+    ASSERT_TRUE(SetLogFolder(mkdtemp(folder)));
+    path.SetTraces(tSampleTraces::Open(log));
+    Run(1000);
+    size_t quanta = 0;
+    std::array<int16_t, 160> quantum;
+    while (path.ReadProcessed(quantum, nullptr)) ++quanta;
+    path.SetTraces(nullptr);
+    SetLogFolder(before);
+
+    EXPECT_GT(quanta, 50u);
+    const std::pair<const char*, size_t> files[] = {
+        {"slv_sync.pcm", 640},   {"slv_echo.pcm", 640},   {"slv_aececho.pcm", 320},
+        {"slv_aecref.pcm", 320}, {"slv_aecres.pcm", 320}, {"slv_res.pcm", 320}};
+    for (const auto& [name, bytes] : files) {
+        EXPECT_EQ(std::filesystem::file_size(std::filesystem::path(folder) / name), quanta * bytes)
+            << name;
+    }
+    std::filesystem::remove_all(folder);
 }
 
 TEST(HighPassFilter, TakesTheOffsetAway) {

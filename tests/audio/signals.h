@@ -9,7 +9,8 @@
 #include "base/rate_codes.h"
 #include "media/extended_io.h"
 
-// The amplitude of one frequency in a signal, in 16-bit units. The length should hold whole periods.
+// The amplitude of one frequency in a signal, in 16-bit units. The length should hold whole
+// periods.
 inline double ToneLevel(std::span<const int16_t> samples, double frequency, double rate) {
     double re = 0;
     double im = 0;
@@ -47,9 +48,11 @@ public:
     void OnOutputDeleted() override { ++deleted; }
 
     int16_t Next() {
-        const double phase = 2 * std::numbers::pi * frequency_ * position_ * 10 / GetSampleRateX10(rateCode_);
+        const double phase =
+            2 * std::numbers::pi * frequency_ * position_ * 10 / GetSampleRateX10(rateCode_);
         position_ += 1;
-        return static_cast<int16_t>(std::lround(amplitude_ * (frequency_ > 0 ? std::sin(phase) : 1)));
+        return static_cast<int16_t>(
+            std::lround(amplitude_ * (frequency_ > 0 ? std::sin(phase) : 1)));
     }
 
     int deleted = 0;

@@ -63,7 +63,11 @@ TEST_F(SpeechEnhTest, BeginsWithEverythingOn) {
 }
 
 TEST_F(SpeechEnhTest, EverySettingIsKept) {
-    SetParams({.mask = 0x6EE, .Mode = kHalfDuplexFd, .EchoPath = 256, .AutoMode = 0, .AecFreq = kRate8000});
+    SetParams({.mask = 0x6EE,
+               .Mode = kHalfDuplexFd,
+               .EchoPath = 256,
+               .AutoMode = 0,
+               .AecFreq = kRate8000});
     const tSolvaneParams params = GetParams();
     EXPECT_EQ(params.Mode, kHalfDuplexFd);
     EXPECT_EQ(params.EchoPath, 256u);
@@ -71,7 +75,8 @@ TEST_F(SpeechEnhTest, EverySettingIsKept) {
     EXPECT_EQ(params.AecFreq, kRate8000);
     EXPECT_EQ(params.NLP + params.NoiseSupp + params.CNG + params.GainControl, 0);
 
-    SetParams({.mask = tSolvaneParams::kEchoPath | tSolvaneParams::kMode, .Mode = 7, .EchoPath = 200});
+    SetParams(
+        {.mask = tSolvaneParams::kEchoPath | tSolvaneParams::kMode, .Mode = 7, .EchoPath = 200});
     EXPECT_EQ(GetParams().EchoPath, 256u);
     EXPECT_EQ(GetParams().Mode, kHalfDuplexFd);
 }
@@ -105,12 +110,13 @@ TEST_F(SpeechEnhTest, TheMicrophoneClosesWithTheLastReader) {
     EXPECT_TRUE(control.Stop());
     EXPECT_TRUE(control.IsRunning());
     input->Release();
-    EXPECT_TRUE(Eventually([&] { return !control.IsRunning(); }));
-    EXPECT_FALSE(system.IsMicrophoneOpen());
+    EXPECT_TRUE(Eventually([&] { return !system.IsMicrophoneOpen(); }));
+    EXPECT_FALSE(control.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
-    tiExtendedOutput* const output = hub.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
+    tiExtendedOutput* const output =
+        hub.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
     EXPECT_TRUE(control.Start({}));  // a call joins
     output->DeleteOutput();
@@ -187,16 +193,43 @@ TEST_F(SpeechEnhTest, EndpointsComeAndGoWhileTheCallRuns) {
     Event never(Event::Reset::Manual);
     for (uint32_t i = 0; i < 60; ++i) {
         ToneReader shortOne(500, 8000, kRate16000, 16 * i);
-        tiExtendedOutput* const output = mixer.RegisterOutputChannel(kPlayerOutput + i % 4, {}, shortOne);
+        tiExtendedOutput* const output =
+            mixer.RegisterOutputChannel(kPlayerOutput + i % 4, {}, shortOne);
         never.Wait(i % 3 * 5);
         output->SetParams({.mask = tExtendedIOChannelParams::kGain, .gain = 0.5f});
-        mixer.SetParams({.mask = tExtendedIOParams::kLoopback, .loopback = static_cast<uint8_t>(i % 2)});
+        mixer.SetParams(
+            {.mask = tExtendedIOParams::kLoopback, .loopback = static_cast<uint8_t>(i % 2)});
         output->DeleteOutput();
         EXPECT_LE(shortOne.deleted, 1);
     }
     reader.Stop();
     input->Release();
     EXPECT_GT(heard, 1000u);
+}
+
+// Through the device layer's own watchers, which wait until a burst of changes is over.
+TEST(SpeechEnhDevices, ACallGoesOnWhenADeviceComesBack) {
+    tLog log("unused.log");
+    tOwedCalls events(LockRank::Events, "events");
+    tNotificationControl notifications(log, events);
+    tMessageHub messages(&log);
+    notifications.Start();
+    messages.Start();
+    {
+        const auto backend = std::make_shared<VirtualAudio>();
+        const std::vector<AudioDevice> speakers = backend->Devices(Dir::Render);
+        tSpeechEnhImpl impl(backend, &notifications, &notifications, &messages);
+        tiSpeechEnhControl& control = impl.GetSpeechEnhControl();
+        ASSERT_TRUE(control.Start({}));
+        backend->SetDevices(Dir::Render, {});
+        EXPECT_TRUE(Eventually([&] { return !control.IsRunning(); }));
+        backend->SetDevices(Dir::Render, speakers);
+        EXPECT_TRUE(Eventually([&] { return control.IsRunning(); }));
+        EXPECT_TRUE(control.Stop());
+        EXPECT_FALSE(control.IsRunning());
+        messages.Stop();
+        notifications.Stop();
+    }
 }
 
 TEST_F(SpeechEnhTest, HooksOneToFive) {

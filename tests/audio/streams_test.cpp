@@ -35,7 +35,8 @@ protected:
     }
 
     // All samples of a file, or the result code of the refusal.
-    static std::vector<int16_t> Play(const std::string& path, uint32_t source = ZEL_STREAM_WAVE_FILE,
+    static std::vector<int16_t> Play(const std::string& path,
+                                     uint32_t source = ZEL_STREAM_WAVE_FILE,
                                      uint32_t* rate = nullptr) {
         tZelPlayer player{};
         player.mask = ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE;
@@ -66,13 +67,15 @@ protected:
     static std::string Chunk(const char* tag, const std::string& data) {
         return tag + Little(static_cast<uint32_t>(data.size()), 4) + data;
     }
-    static std::string Wave(uint32_t format, uint32_t channels, uint32_t bits, const std::string& data,
-                            const std::string& between = "", uint32_t rate = 16000) {
-        const std::string body = "WAVE" +
-                                 Chunk("fmt ", Little(format, 2) + Little(channels, 2) + Little(rate, 4) +
-                                                   Little(rate * channels * bits / 8, 4) +
-                                                   Little(channels * bits / 8, 2) + Little(bits, 2)) +
-                                 between + Chunk("data", data);
+    static std::string Wave(uint32_t format, uint32_t channels, uint32_t bits,
+                            const std::string& data, const std::string& between = "",
+                            uint32_t rate = 16000) {
+        const std::string body =
+            "WAVE" +
+            Chunk("fmt ", Little(format, 2) + Little(channels, 2) + Little(rate, 4) +
+                              Little(rate * channels * bits / 8, 4) +
+                              Little(channels * bits / 8, 2) + Little(bits, 2)) +
+            between + Chunk("data", data);
         return Chunk("RIFF", body);
     }
 
@@ -97,9 +100,13 @@ TEST_F(StreamsTest, ReadsEverySampleTypeAndTheMeanOfTheChannels) {
         {"16 bits", Wave(1, 1, 16, Little(0xFFFE0001, 4)), {1, -2}},
         {"24 bits", Wave(1, 1, 24, std::string("\xFF\x34\x12\x00\xFF\xFF", 6)), {0x1234, -1}},
         {"32 bits", Wave(1, 1, 32, std::string("\xFF\xFF\x34\x12", 4)), {0x1234}},
-        {"floats", Wave(3, 1, 32, Floats({1.5f, -1.0f, 0.5f, NAN, -INFINITY})), {32767, -32767, 16383, 0, -32767}},
+        {"floats",
+         Wave(3, 1, 32, Floats({1.5f, -1.0f, 0.5f, NAN, -INFINITY})),
+         {32767, -32767, 16383, 0, -32767}},
         {"two channels", Wave(1, 2, 16, Little(0x00020001, 4) + Little(0xFFFEFFFF, 4)), {1, -2}},
-        {"odd chunk, filled up", Wave(1, 1, 16, Little(7, 2), Chunk("LIST", "abc") + std::string(1, '\0')), {7}},
+        {"odd chunk, filled up",
+         Wave(1, 1, 16, Little(7, 2), Chunk("LIST", "abc") + std::string(1, '\0')),
+         {7}},
         {"odd chunk, not filled up", Wave(1, 1, 16, Little(7, 2), Chunk("LIST", "abc")), {7}},
     };
     for (const auto& c : cases) EXPECT_EQ(Play(WriteFile("a.wav", c.file)), c.samples) << c.name;
@@ -134,7 +141,8 @@ TEST_F(StreamsTest, RefusesWhatIsNoWaveFileOfItsKind) {
 
 TEST_F(StreamsTest, ALoopGoesOnWithoutAGap) {
     const std::string data = Little(0x00020001, 4) + Little(3, 2);
-    const std::string files[] = {WriteFile("a.pcm", data + "x"), WriteFile("a.wav", Wave(1, 1, 16, data))};
+    const std::string files[] = {WriteFile("a.pcm", data + "x"),
+                                 WriteFile("a.wav", Wave(1, 1, 16, data))};
     for (const std::string& file : files) {
         tZelPlayer player{};
         player.mask = ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE | ZEL_PLAYER_LOOP;
@@ -146,7 +154,8 @@ TEST_F(StreamsTest, ALoopGoesOnWithoutAGap) {
         const auto reader = tSoundStreamReader::Create(source);
         const Samples heard = ReadAll(*reader, 2000);
         ASSERT_GE(heard.size(), 2000u) << file;
-        for (size_t i = 0; i < heard.size(); ++i) ASSERT_EQ(heard[i], i % 3 + 1) << file << " at " << i;
+        for (size_t i = 0; i < heard.size(); ++i)
+            ASSERT_EQ(heard[i], i % 3 + 1) << file << " at " << i;
 
         player.loop = 0;
         EXPECT_EQ(reader->GetSource().SetParams(player), uint32_t{ZEL_PLAYER_LOOP});
@@ -173,13 +182,15 @@ TEST_F(StreamsTest, OtherProgramsAgree) {
 
     const std::string written = ReadFile(file);
     ASSERT_EQ(written.size(), 2044u);
-    EXPECT_EQ(written.substr(0, 44), "RIFF" + Little(2036, 4) + "WAVEfmt " + Little(16, 4) + Little(0x00010001, 4) +
-                                         Little(16000, 4) + Little(32000, 4) + Little(0x00100002, 4) + "data" +
+    EXPECT_EQ(written.substr(0, 44), "RIFF" + Little(2036, 4) + "WAVEfmt " + Little(16, 4) +
+                                         Little(0x00010001, 4) + Little(16000, 4) +
+                                         Little(32000, 4) + Little(0x00100002, 4) + "data" +
                                          Little(2000, 4));
     EXPECT_EQ(Play(file), samples);
 
     const std::string quiet = " >/dev/null 2>&1";
-    if (!Shell("sox --version" + quiet) || !Shell("ffmpeg -version" + quiet)) GTEST_SKIP() << "no sox or ffmpeg";
+    if (!Shell("sox --version" + quiet) || !Shell("ffmpeg -version" + quiet))
+        GTEST_SKIP() << "no sox or ffmpeg";
     const std::string raw = " -t raw -e signed -b 16 -L ";
     ASSERT_TRUE(Shell("sox " + file + raw + Path("sox.pcm")));
     ASSERT_TRUE(Shell("ffmpeg -v error -i " + file + " -f s16le " + Path("ffmpeg.pcm")));
@@ -236,7 +247,9 @@ TEST_F(StreamsTest, ClientCallbacksAreBelievedOnlyAsFarAsPossible) {
     recorder.sink = ZEL_STREAM_CALLBACK;
     recorder.context = &client;
     recorder.release = player.release;
-    recorder.write = [](void*, const void*, uint32_t bytes) { return bytes / 2 + 100000 * (bytes > 30); };
+    recorder.write = [](void*, const void*, uint32_t bytes) {
+        return bytes / 2 + 100000 * (bytes > 30);
+    };
     auto sink = tAudioStreamSink::Create(recorder, error);
     EXPECT_EQ(sink->Write(samples), 5u);
     EXPECT_EQ(sink->Write(Samples(20)), 20u);

@@ -15,7 +15,8 @@ class tAudioBlockRef {
 public:
     tAudioBlockRef() = default;
     tAudioBlockRef(const tAudioBlockRef& other);
-    tAudioBlockRef(tAudioBlockRef&& other) noexcept : block_(std::exchange(other.block_, nullptr)) {}
+    tAudioBlockRef(tAudioBlockRef&& other) noexcept
+        : block_(std::exchange(other.block_, nullptr)) {}
     tAudioBlockRef& operator=(tAudioBlockRef other) noexcept {
         std::swap(block_, other.block_);
         return *this;
@@ -39,7 +40,8 @@ public:
     enum class Format { Int16, Float };
 
     // Uninitialised samples; null when the pool can't serve it or there are too many.
-    static tAudioBlockRef Create(tiAllocator& pool, Format format, size_t samples, uint32_t rateCode);
+    static tAudioBlockRef Create(tiAllocator& pool, Format format, size_t samples,
+                                 uint32_t rateCode);
 
     size_t Samples() const { return samples_; }
     uint32_t RateCode() const { return rateCode_; }

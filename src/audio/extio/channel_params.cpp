@@ -8,17 +8,18 @@
 using Params = tExtendedIOChannelParams;
 
 Params DefaultChannelParams() {
-    return {.mask = kAllChannelParams, .rateCode = kRate16000, .channels = 1, .gain = 1, .mixGain = 1};
+    return {
+        .mask = kAllChannelParams, .rateCode = kRate16000, .channels = 1, .gain = 1, .mixGain = 1};
 }
 
 uint32_t MergeChannelParams(Params& into, const Params& from) {
     uint32_t changed = 0;
-    const auto merge = [&](uint32_t bit, auto Params::* field) {
+    const auto merge = [&](uint32_t bit, auto Params::*field) {
         if (!(from.mask & bit) || into.*field == from.*field) return;
         into.*field = from.*field;
         changed |= bit;
     };
-    const auto mergeGain = [&](uint32_t bit, float Params::* field) {
+    const auto mergeGain = [&](uint32_t bit, float Params::*field) {
         if (std::isfinite(from.*field)) merge(bit, field);
     };
     merge(Params::kRate, &Params::rateCode);

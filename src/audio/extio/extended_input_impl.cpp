@@ -13,7 +13,9 @@ tExtendedInputImpl::tExtendedInputImpl(tExtendedIOImpl& owner, uint32_t type,
     MergeChannelParams(params_, params);
 }
 
-void tExtendedInputImpl::Release() { owner_.DeleteInput(*this); }
+void tExtendedInputImpl::Release() {
+    owner_.DeleteInput(*this);
+}
 
 bool tExtendedInputImpl::GetParams(tExtendedIOChannelParams& params) {
     const tLockGuard mixer(owner_.MixerLock());
@@ -22,7 +24,8 @@ bool tExtendedInputImpl::GetParams(tExtendedIOChannelParams& params) {
 }
 
 bool tExtendedInputImpl::SetParams(const tExtendedIOChannelParams& params) {
-    const tLogScope scope(&owner_.Log(), kLogWarnings, "tExtendedInput::SetParams(this=%p, Params={%s})",
+    const tLogScope scope(&owner_.Log(), kLogWarnings,
+                          "tExtendedInput::SetParams(this=%p, Params={%s})",
                           static_cast<void*>(this), ToText(params).c_str());
     const tLockGuard mixer(owner_.MixerLock());
     const tLockGuard audio(owner_.AudioLock());
@@ -54,7 +57,8 @@ void tExtendedInputImpl::FeedMic(std::span<const float> samples) {
         const std::span<const float> in = samples.first(std::min(samples.size(), kPiece));
         samples = samples.subspan(in.size());
         std::array<float, kMaxPiece> converted;  // 8000 to 48000 Hz makes six of one
-        const std::span<float> out = std::span(converted).first(fromMic_.ProcessFloat(in, converted));
+        const std::span<float> out =
+            std::span(converted).first(fromMic_.ProcessFloat(in, converted));
         if (!IsNearlyEqual(gain, 1)) ScaleKernel(gain, out, out);
         WriteToRing(out);
     }
@@ -93,7 +97,9 @@ size_t tExtendedInputImpl::ReadSamples(std::span<int16_t> out, bool* speech) {
 size_t tExtendedInputImpl::ReadFloats(std::span<float> out, bool* speech) {
     const tLockGuard audio(owner_.AudioLock());
     if (lost_) {
-        owner_.Log().Print(kLogWarnings, "tExtendedInput[%p:%u]::GetSamplesInt16: \xF1" "lean %u samples!",
+        owner_.Log().Print(kLogWarnings,
+                           "tExtendedInput[%p:%u]::GetSamplesInt16: \xF1"
+                           "lean %u samples!",
                            static_cast<void*>(this), type_, lost_);
         lost_ = 0;
     }

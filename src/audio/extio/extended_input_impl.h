@@ -12,7 +12,8 @@ class tExtendedIOImpl;
 // What one reader hears: the microphone alone, straight from the processor, or a mix made for it.
 class tExtendedInputImpl final : public tExtendedInput, public tiMixSink {
 public:
-    tExtendedInputImpl(tExtendedIOImpl& owner, uint32_t type, const tExtendedIOChannelParams& params);
+    tExtendedInputImpl(tExtendedIOImpl& owner, uint32_t type,
+                       const tExtendedIOChannelParams& params);
 
     void Release() override;
     bool GetParams(tExtendedIOChannelParams& params) override;

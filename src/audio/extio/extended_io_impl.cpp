@@ -17,17 +17,27 @@ constexpr uint32_t kIsSpecial = 0x80000;
 constexpr uint32_t kAllIOParams = 63;
 constexpr int32_t kErrorParameter = -2;
 
-bool IsTapping(const tiMixNode& input) { return input.GetType() & kIsTapping; }
-bool IsSpecial(const tiMixNode& output) { return output.GetType() & kIsSpecial; }
-bool IsForSpeakerOnly(const tiMixNode& output) { return output.GetType() == kPlayerOutput; }
+bool IsTapping(const tiMixNode& input) {
+    return input.GetType() & kIsTapping;
+}
+bool IsSpecial(const tiMixNode& output) {
+    return output.GetType() & kIsSpecial;
+}
+bool IsForSpeakerOnly(const tiMixNode& output) {
+    return output.GetType() == kPlayerOutput;
+}
 
 // Whether a player or recorder of this type concerns the other one.
 bool Addresses(uint32_t type, const ChannelParams& own, const ChannelParams& other) {
     switch (type & 0xFFFF) {
-        case 1: return true;
-        case 2: return own.channelId == other.channelId;
-        case 3: return own.mixGroup == other.mixGroup;
-        default: return false;
+        case 1:
+            return true;
+        case 2:
+            return own.channelId == other.channelId;
+        case 3:
+            return own.mixGroup == other.mixGroup;
+        default:
+            return false;
     }
 }
 
@@ -40,7 +50,9 @@ tExtendedIOImpl::tExtendedIOImpl(tLog& log, tLock& audioLock, tiMixerHost& host)
     graph_.AddSink(*this);
 }
 
-tExtendedIOImpl::~tExtendedIOImpl() { Cleanup(); }
+tExtendedIOImpl::~tExtendedIOImpl() {
+    Cleanup();
+}
 
 // ---- endpoints
 
@@ -75,8 +87,16 @@ tiExtendedOutput* tExtendedIOImpl::RegisterOutputChannel(uint32_t type, const Ch
     }
     auto created = std::make_unique<tExtendedOutput>(*this, type, params, source);
     tExtendedOutput& output = *created;
+    std::vector<std::unique_ptr<tExtendedOutput>> gone;
     const tLockGuard mixer(mixerLock_);
     const tLockGuard audio(audioLock_);
+    if (IsSpecial(output)) {
+        // One thread at a time uses players: now nobody has an old one in hand.
+        const auto isInUse = [](auto& other) { return !other->deletedAtEnd_; };
+        const auto first = std::partition(outputs_.begin(), outputs_.end(), isInUse);
+        std::move(first, outputs_.end(), std::back_inserter(gone));
+        outputs_.erase(first, outputs_.end());
+    }
     outputs_.push_back(std::move(created));
     graph_.AddSource(output);
     UpdateSourceLinks(output, false);
@@ -95,7 +115,8 @@ void tExtendedIOImpl::DeleteInput(tExtendedInputImpl& input) {
     std::unique_ptr<tExtendedInputImpl> removed;  // goes after the locks
     const tLockGuard mixer(mixerLock_);
     const tLockGuard audio(audioLock_);
-    const auto found = std::ranges::find(inputs_, &input, &std::unique_ptr<tExtendedInputImpl>::get);
+    const auto found =
+        std::ranges::find(inputs_, &input, &std::unique_ptr<tExtendedInputImpl>::get);
     if (found == inputs_.end()) return;
     graph_.RemoveSink(input);
     if (input.mixing_) microphone_.SetMixActive(false);
@@ -113,6 +134,11 @@ void tExtendedIOImpl::DeleteOutput(tExtendedOutput& output) {
     const auto found = std::ranges::find(outputs_, &output, &std::unique_ptr<tExtendedOutput>::get);
     if (found == outputs_.end()) return;
     TakeOut(output);
+    if (cleaning_) {
+        // The owner's other thread may be about to change its gain.
+        output.deletedAtEnd_ = true;
+        return;
+    }
     removed = std::move(*found);
     outputs_.erase(found);
 }
@@ -137,13 +163,14 @@ void tExtendedIOImpl::CleanupStoppedOutputs() {
     outputsStopped_ = false;
     const tLogScope scope(&log_, kLogWarnings, "tExtendedIOImpl::CleanupStoppedOutputs()");
     const auto next = [this] {
-        return std::ranges::find_if(outputs_, [](auto& output) { return output->inGraph_ && output->stopped_; });
+        return std::ranges::find_if(
+            outputs_, [](auto& output) { return output->inGraph_ && output->stopped_; });
     };
-    // Anew each time: an owner may delete its output inside the call.
+    cleaning_ = true;
     for (auto found = next(); found != outputs_.end(); found = next()) {
         tExtendedOutput& output = **found;
-        log_.Print(kLogWarnings, "Remove stopped output: this=%p, type=%u", static_cast<void*>(&output),
-                   output.type_);
+        log_.Print(kLogWarnings, "Remove stopped output: this=%p, type=%u",
+                   static_cast<void*>(&output), output.type_);
         tiAudioSampleReader* reader;
         {
             const tLockGuard audio(audioLock_);
@@ -152,6 +179,7 @@ void tExtendedIOImpl::CleanupStoppedOutputs() {
         }
         reader->OnOutputDeleted();
     }
+    cleaning_ = false;
 }
 
 void tExtendedIOImpl::Cleanup() {
@@ -159,8 +187,8 @@ void tExtendedIOImpl::Cleanup() {
     const tLockGuard mixer(mixerLock_);
     while (!inputs_.empty()) {
         tExtendedInputImpl& input = *inputs_.back();
-        log_.Print(kLogWarnings, "Remove unregistered input: this=%p, type=%u", static_cast<void*>(&input),
-                   input.type_);
+        log_.Print(kLogWarnings, "Remove unregistered input: this=%p, type=%u",
+                   static_cast<void*>(&input), input.type_);
         DeleteInput(input);
     }
     while (!outputs_.empty()) {
@@ -178,7 +206,8 @@ void tExtendedIOImpl::Cleanup() {
 }
 
 bool tExtendedIOImpl::IsEmpty() const {
-    return inputs_.empty() && std::ranges::none_of(outputs_, [](auto& output) { return output->inGraph_; });
+    return inputs_.empty() &&
+           std::ranges::none_of(outputs_, [](auto& output) { return output->inGraph_; });
 }
 
 bool tExtendedIOImpl::HasEndpoints() {
@@ -189,7 +218,8 @@ bool tExtendedIOImpl::HasEndpoints() {
 // ---- who hears whom
 
 // The gain at which the sink hears the source; none when it doesn't.
-std::optional<float> tExtendedIOImpl::LinkGain(const tiMixSource& source, const tiMixSink& sink) const {
+std::optional<float> tExtendedIOImpl::LinkGain(const tiMixSource& source,
+                                               const tiMixSink& sink) const {
     const bool fromMicrophone = &source == &microphone_;
     if (&sink == this) {
         if (fromMicrophone) {
@@ -233,13 +263,14 @@ bool tExtendedIOImpl::UpdateLink(tiMixSource& source, tiMixSink& sink, bool rega
     const void* const ends[] = {&source, &sink};
     if (!gain) {
         graph_.RemoveLink(source, sink);
-        log_.Print(kLogWarnings, "tExtendedIOImpl [%p:%u, %p:%u] unlink", ends[0], source.GetType(), ends[1],
-                   sink.GetType());
+        log_.Print(kLogWarnings, "tExtendedIOImpl [%p:%u, %p:%u] unlink", ends[0], source.GetType(),
+                   ends[1], sink.GetType());
         return true;
     }
     graph_.SetLink(source, sink, *gain);
-    log_.Print(kLogWarnings, "tExtendedIOImpl [%p:%u, %p:%u] link %s(%f)", ends[0], source.GetType(), ends[1],
-               sink.GetType(), before ? "update " : "", static_cast<double>(*gain));
+    log_.Print(kLogWarnings, "tExtendedIOImpl [%p:%u, %p:%u] link %s(%f)", ends[0],
+               source.GetType(), ends[1], sink.GetType(), before ? "update " : "",
+               static_cast<double>(*gain));
     return true;
 }
 
@@ -264,8 +295,8 @@ void tExtendedIOImpl::UpdateMixActivity(tExtendedInputImpl& input) {
     const bool mixes = links > 1 || (links == 1 && !graph_.FindLink(microphone_, input));
     if (mixes == input.mixing_) return;
     input.mixing_ = mixes;
-    log_.Print(kLogWarnings, "tExtendedInput [%p:%u] Mix Activity changed to %u", static_cast<void*>(&input),
-               input.type_, mixes);
+    log_.Print(kLogWarnings, "tExtendedInput [%p:%u] Mix Activity changed to %u",
+               static_cast<void*>(&input), input.type_, mixes);
     microphone_.SetMixActive(mixes);
 }
 
@@ -300,23 +331,26 @@ void tExtendedIOImpl::OnOutputChanged(tExtendedOutput& output, uint32_t changed)
     if (changed & ~(ChannelParams::kRate | ChannelParams::kChannels)) {
         UpdateSourceLinks(output, changed & kGains);
     }
-    if (IsSpecial(output) && !IsForSpeakerOnly(output) && (changed & kAddress)) RecountSpecialOutputs();
+    if (IsSpecial(output) && !IsForSpeakerOnly(output) && (changed & kAddress))
+        RecountSpecialOutputs();
 }
 
-bool tExtendedIOImpl::GetChannelLink(tExtendedInput* input, tiExtendedOutput* output, bool& linked) {
+bool tExtendedIOImpl::GetChannelLink(tExtendedInput* input, tiExtendedOutput* output,
+                                     bool& linked) {
     if (!input || !output) return false;
     const tLockGuard mixer(mixerLock_);
     const tLockGuard audio(audioLock_);
     linked = graph_
-                 .FindLink(*static_cast<tExtendedOutput*>(output), *static_cast<tExtendedInputImpl*>(input))
+                 .FindLink(*static_cast<tExtendedOutput*>(output),
+                           *static_cast<tExtendedInputImpl*>(input))
                  .has_value();
     return true;
 }
 
 bool tExtendedIOImpl::SetChannelLink(tExtendedInput* input, tiExtendedOutput* output, bool link) {
     if (!input || !output) return false;
-    const tLogScope scope(&log_, kLogWarnings, "SetChannelLink(in=%p, out=%p)", static_cast<void*>(input),
-                          static_cast<void*>(output));
+    const tLogScope scope(&log_, kLogWarnings, "SetChannelLink(in=%p, out=%p)",
+                          static_cast<void*>(input), static_cast<void*>(output));
     const tLockGuard mixer(mixerLock_);
     const tLockGuard audio(audioLock_);
     auto& sink = *static_cast<tExtendedInputImpl*>(input);

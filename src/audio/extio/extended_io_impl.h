@@ -16,12 +16,13 @@
 #include "base/pool.h"
 #include "media/extended_io.h"
 
-// The switchboard between the devices and all who make or take sound. Who hears whom follows from the
-// endpoints' types and parameters.
+// The switchboard between the devices and all who make or take sound. Who hears whom follows from
+// the endpoints' types and parameters.
 //
 // Types: 0x10000 marks a reader, with 0x40000 a recorder; 0x20000 marks a source of sound, with
-// 0x80000 a player. The last digit of recorders and players says whom they concern: 0 nobody (players
-// are heard in the speaker), 1 every call, 2 those of their channel id, 3 those of their mix group.
+// 0x80000 a player. The last digit of recorders and players says whom they concern: 0 nobody
+// (players are heard in the speaker), 1 every call, 2 those of their channel id, 3 those of their
+// mix group.
 //
 // The mixer lock guards the endpoints and their parameters, the audio lock what sounds. Changing
 // endpoints takes both, moving samples the audio lock alone.
@@ -32,7 +33,8 @@ public:
 
     tiExtendedOutput* RegisterOutputChannel(uint32_t type, const tExtendedIOChannelParams& params,
                                             tiAudioSampleReader& source) override;
-    tExtendedInput* RegisterInputChannel(uint32_t type, const tExtendedIOChannelParams& params) override;
+    tExtendedInput* RegisterInputChannel(uint32_t type,
+                                         const tExtendedIOChannelParams& params) override;
     bool GetParams(tExtendedIOParams& params) override;
     bool SetParams(const tExtendedIOParams& params) override;
     bool GetChannelLink(tExtendedInput* input, tiExtendedOutput* output, bool& linked);
@@ -45,8 +47,8 @@ public:
     uint32_t GetDeviceRate() const { return deviceRate_.load(std::memory_order_relaxed); }
     void SetMicRate(uint32_t rateCode);
     void ApplyMicParams(std::span<int16_t> samples);
-    // The next samples of the speaker's mix, at the device's rate. At most 2880 at once; returns how
-    // many there are.
+    // The next samples of the speaker's mix, at the device's rate. At most 2880 at once; returns
+    // how many there are.
     size_t ReadSpeaker(std::span<float> out);
     void ResetInputs();
     void SignalInputs();  // under the audio lock
@@ -74,7 +76,8 @@ private:
     void Push(const tMixTime& time, const tAudioBlockRef& block) override;
 
     std::optional<float> LinkGain(const tiMixSource& source, const tiMixSink& sink) const;
-    static std::optional<float> LinkGain(const tExtendedOutput& output, const tExtendedInputImpl& input);
+    static std::optional<float> LinkGain(const tExtendedOutput& output,
+                                         const tExtendedInputImpl& input);
     bool UpdateLink(tiMixSource& source, tiMixSink& sink, bool regain);
     void UpdateSourceLinks(tiMixSource& source, bool regain);
     void UpdateSinkLinks(tExtendedInputImpl& input, bool regain);
@@ -100,6 +103,7 @@ private:
     // Those that ended stay here, out of the graph, until their owners delete them.
     std::vector<std::unique_ptr<tExtendedOutput>> outputs_;
     uint32_t specialOutputs_ = 0;
+    bool cleaning_ = false;  // owners hear of their outputs' end
     tMixGraph graph_;
     uint64_t position_ = 0;
 

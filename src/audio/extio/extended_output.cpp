@@ -7,12 +7,15 @@
 #include "base/rate_codes.h"
 
 tExtendedOutput::tExtendedOutput(tExtendedIOImpl& owner, uint32_t type,
-                                 const tExtendedIOChannelParams& params, tiAudioSampleReader& reader)
+                                 const tExtendedIOChannelParams& params,
+                                 tiAudioSampleReader& reader)
     : owner_(owner), type_(type), params_(DefaultChannelParams()), reader_(&reader) {
     MergeChannelParams(params_, params);
 }
 
-void tExtendedOutput::DeleteOutput() { owner_.DeleteOutput(*this); }
+void tExtendedOutput::DeleteOutput() {
+    owner_.DeleteOutput(*this);
+}
 
 bool tExtendedOutput::GetParams(tExtendedIOChannelParams& params) {
     const tLockGuard mixer(owner_.MixerLock());
@@ -21,7 +24,8 @@ bool tExtendedOutput::GetParams(tExtendedIOChannelParams& params) {
 }
 
 bool tExtendedOutput::SetParams(const tExtendedIOChannelParams& params) {
-    const tLogScope scope(&owner_.Log(), kLogWarnings, "tExtendedOutput::SetParams(this=%p, Params={%s})",
+    const tLogScope scope(&owner_.Log(), kLogWarnings,
+                          "tExtendedOutput::SetParams(this=%p, Params={%s})",
                           static_cast<void*>(this), ToText(params).c_str());
     const tLockGuard mixer(owner_.MixerLock());
     const tLockGuard audio(owner_.AudioLock());
@@ -45,15 +49,16 @@ tAudioBlockRef tExtendedOutput::PopInput(const tMixTime& time) {
     playedTime_ += kMixStep;
     const size_t samples = SamplesInSpan(time.position, kMixStep, params_.rateCode);
     if (samples == 0) return {};
-    tAudioBlockRef block = tAudioBlock::Create(time.blocks, tAudioBlock::Format::Int16, samples,
-                                               params_.rateCode);
+    tAudioBlockRef block =
+        tAudioBlock::Create(time.blocks, tAudioBlock::Format::Int16, samples, params_.rateCode);
     if (!block) return {};
 
     uint32_t rate = 0;
     const size_t got = ReadMono(block->FillInt16(), rate);
     if (GetSampleRateX10(rate) && rate != params_.rateCode) {
         // This block goes out at the old rate, the next one is right.
-        owner_.Log().Print(kLogWarnings, "tExtendedOutput::PopInput sampling rate changed from %u to %u!",
+        owner_.Log().Print(kLogWarnings,
+                           "tExtendedOutput::PopInput sampling rate changed from %u to %u!",
                            params_.rateCode, rate);
         params_.rateCode = rate;
     }

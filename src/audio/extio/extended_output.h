@@ -34,5 +34,6 @@ private:
     tiAudioSampleReader* reader_;
     uint32_t playedTime_ = 0;
     bool inGraph_ = true;
-    bool stopped_ = false;  // its reader has ended
+    bool stopped_ = false;       // its reader has ended
+    bool deletedAtEnd_ = false;  // by its owner, while it heard of the end
 };

@@ -29,10 +29,16 @@ void tGainRamp::SetGain(float gain) {
 
 void tGainRamp::Process(std::span<float> samples) {
     switch (state_) {
-        case State::Unity: return;
-        case State::Silent: std::ranges::fill(samples, 0.0f); return;
-        case State::Gain: ScaleKernel(gain_, samples, samples); return;
-        case State::Ramp: break;
+        case State::Unity:
+            return;
+        case State::Silent:
+            std::ranges::fill(samples, 0.0f);
+            return;
+        case State::Gain:
+            ScaleKernel(gain_, samples, samples);
+            return;
+        case State::Ramp:
+            break;
     }
     const float target = mute_ ? 0 : gain_;
     GainRampKernel(rampStart_, target, samples, samples);

@@ -10,7 +10,9 @@ void tInput::SetRate(uint32_t rateCode) {
     Reinit();
 }
 
-size_t tInput::QuantumSamples() const { return rateCode_ == kRate8000 ? 80 : kMaxQuantum; }
+size_t tInput::QuantumSamples() const {
+    return rateCode_ == kRate8000 ? 80 : kMaxQuantum;
+}
 
 void tInput::SetMixActive(bool on) {
     const bool before = IsActive();
@@ -52,13 +54,15 @@ void tInput::Shrink() {
     queued_ -= static_cast<size_t>(fade);
     std::copy(queue_.begin() + 2 * fade, queue_.begin() + static_cast<ptrdiff_t>(before),
               queue_.begin() + fade);
-    log_.Print(kLogFull, "tInput::PushQuantumData4ChannelMix shrink buffer (%zu -> %zu)!", before, queued_);
+    log_.Print(kLogFull, "tInput::PushQuantumData4ChannelMix shrink buffer (%zu -> %zu)!", before,
+               queued_);
 }
 
 tAudioBlockRef tInput::PopInput(const tMixTime& time) {
     if (!rateCode_) return {};
     const size_t samples = SamplesInSpan(time.position, kMixStep, rateCode_);
-    tAudioBlockRef block = tAudioBlock::Create(time.blocks, tAudioBlock::Format::Int16, samples, rateCode_);
+    tAudioBlockRef block =
+        tAudioBlock::Create(time.blocks, tAudioBlock::Format::Int16, samples, rateCode_);
     if (!block) return block;
 
     if (queued_ < samples) {

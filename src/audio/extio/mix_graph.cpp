@@ -11,7 +11,9 @@ constexpr uint64_t kResyncAfter = 400;  // 50 ms
 constexpr size_t kMaxLiveLinks = 256;
 
 // Such a rate has no whole number of samples in 10 ms.
-bool IsFractional(uint32_t rateCode) { return GetSampleRateX10(rateCode) % 1000 != 0; }
+bool IsFractional(uint32_t rateCode) {
+    return GetSampleRateX10(rateCode) % 1000 != 0;
+}
 
 }  // namespace
 
@@ -96,7 +98,7 @@ struct tMixGraph::tMixSinkNode {
     tiMixSink* endpoint;
     bool active = false;
     uint32_t rate = 0;
-    std::vector<tMixLink> links;  // in the order of their sources, so that equal sinks list them alike
+    std::vector<tMixLink> links;  // ordered by source, so that equal sinks list them alike
     std::vector<tLiveLink> live;
     uint64_t signature = 0;
     tAudioBlockRef block;
@@ -115,12 +117,14 @@ bool tMixGraph::IsLive(const tMixSourceNode& source, const tMixSinkNode& sink) {
 }
 
 tMixGraph::tMixSourceNode* tMixGraph::Find(const tiMixSource& source) const {
-    const auto found = std::ranges::find_if(sources_, [&](auto& node) { return node->endpoint == &source; });
+    const auto found =
+        std::ranges::find_if(sources_, [&](auto& node) { return node->endpoint == &source; });
     return found == sources_.end() ? nullptr : found->get();
 }
 
 tMixGraph::tMixSinkNode* tMixGraph::Find(const tiMixSink& sink) const {
-    const auto found = std::ranges::find_if(sinks_, [&](auto& node) { return node->endpoint == &sink; });
+    const auto found =
+        std::ranges::find_if(sinks_, [&](auto& node) { return node->endpoint == &sink; });
     return found == sinks_.end() ? nullptr : found->get();
 }
 
@@ -204,11 +208,18 @@ bool tMixGraph::SetLink(const tiMixSource& source, const tiMixSink& sink, float 
         link->state = target;
     } else if (!soundsTheSame) {
         switch (link->state) {
-            case LinkState::Muted: link->rampStart = 0; break;
-            case LinkState::Unity: link->rampStart = 1; break;
-            case LinkState::Gain: link->rampStart = link->gain; break;
+            case LinkState::Muted:
+                link->rampStart = 0;
+                break;
+            case LinkState::Unity:
+                link->rampStart = 1;
+                break;
+            case LinkState::Gain:
+                link->rampStart = link->gain;
+                break;
             case LinkState::Ramping:
-            case LinkState::Dying: break;
+            case LinkState::Dying:
+                break;
         }
         link->state = LinkState::Ramping;
     }
@@ -310,9 +321,15 @@ void tMixGraph::MixSinks(const tMixTime& time) {
 void tMixGraph::MixSink(tMixSinkNode& sink, const tMixTime& time) {
     CollectLinks(sink);
     switch (sink.live.size()) {
-        case 0: sink.block = Silence(sink.rate, time); break;
-        case 1: sink.block = MixOne(sink.live.front(), sink.rate, time); break;
-        default: sink.block = MixGroup(sink, time); break;
+        case 0:
+            sink.block = Silence(sink.rate, time);
+            break;
+        case 1:
+            sink.block = MixOne(sink.live.front(), sink.rate, time);
+            break;
+        default:
+            sink.block = MixGroup(sink, time);
+            break;
     }
     if (sink.block) sink.endpoint->Push(time, sink.block);
 }
@@ -331,7 +348,8 @@ void tMixGraph::CollectLinks(tMixSinkNode& sink) {
         sink.signature = sink.signature * 31 + link.source->order;
     }
     if (dying) {
-        std::erase_if(sink.links, [](const tMixLink& link) { return link.state == LinkState::Dying; });
+        std::erase_if(sink.links,
+                      [](const tMixLink& link) { return link.state == LinkState::Dying; });
     }
 }
 
@@ -368,7 +386,8 @@ tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time) {
         }
     }
     const size_t samples = SamplesInSpan(time.position, kMixStep, sink.rate);
-    tAudioBlockRef sum = tAudioBlock::Create(time.blocks, tAudioBlock::Format::Float, samples, sink.rate);
+    tAudioBlockRef sum =
+        tAudioBlock::Create(time.blocks, tAudioBlock::Format::Float, samples, sink.rate);
     if (!sum) return sum;
     std::ranges::fill(sum->FillFloat(), 0.0f);
     for (const tLiveLink& link : sink.live) {
@@ -382,7 +401,8 @@ tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time) {
     return sum;
 }
 
-tAudioBlockRef tMixGraph::GetSourceAtRate(tMixSourceNode& source, uint32_t rate, const tMixTime& time) {
+tAudioBlockRef tMixGraph::GetSourceAtRate(tMixSourceNode& source, uint32_t rate,
+                                          const tMixTime& time) {
     if (source.rate == rate) return source.block;
 
     auto found = std::ranges::find(source.conversions, rate,

@@ -102,6 +102,6 @@ private:
 
     bool inStep_ = false;
     bool removalsWait_ = false;
-    std::array<tAudioBlockRef, 10> silence_;   // by rate code
-    std::vector<tMixSinkNode*> groups_;        // whose mix of this step others may share
+    std::array<tAudioBlockRef, 10> silence_;  // by rate code
+    std::vector<tMixSinkNode*> groups_;       // whose mix of this step others may share
 };

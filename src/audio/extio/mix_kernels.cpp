@@ -9,7 +9,9 @@ namespace {
 constexpr float kLimit = 32000.0f / 32767;
 constexpr float kLimitSquared = kLimit * kLimit;
 
-float StepOf(float g0, float g1, size_t count) { return (g1 - g0) / static_cast<float>(count); }
+float StepOf(float g0, float g1, size_t count) {
+    return (g1 - g0) / static_cast<float>(count);
+}
 
 // Both forms of the ramp go through here, so that their rounding agrees.
 void RampFrom(size_t first, float g0, float step, std::span<const float> in, std::span<float> out) {
@@ -89,7 +91,11 @@ void ScaleKernel(float gain, std::span<const float> in, std::span<float> out) {
 void GainRampKernel(float g0, float g1, std::span<const float> in, std::span<float> out) {
     GainRampPlain(g0, g1, in, out);
 }
-void AddKernel(std::span<const float> in, std::span<float> sum) { AddPlain(in, sum); }
-void SoftLimitKernel(std::span<float> sum) { SoftLimitPlain(sum); }
+void AddKernel(std::span<const float> in, std::span<float> sum) {
+    AddPlain(in, sum);
+}
+void SoftLimitKernel(std::span<float> sum) {
+    SoftLimitPlain(sum);
+}
 
 #endif

@@ -6,7 +6,9 @@
 // Gains and sums of float samples in [-1, 1]. `out` has in.size() samples and may be `in` itself.
 
 // The one test of a gain against 0 or 1.
-inline bool IsNearlyEqual(float a, float b) { return std::fabs(a - b) < 1.0f / 65536; }
+inline bool IsNearlyEqual(float a, float b) {
+    return std::fabs(a - b) < 1.0f / 65536;
+}
 
 void ScaleKernel(float gain, std::span<const float> in, std::span<float> out);
 

@@ -7,8 +7,8 @@
 // What the mixer needs from the audio engine around it.
 class tiMixerHost {
 public:
-    // Processed sound of the microphone at the processor's rate; fewer samples when there are no more.
-    // `speech`, when given, tells whether somebody talks. Under the audio lock.
+    // Processed sound of the microphone at the processor's rate; fewer samples when there are no
+    // more. `speech`, when given, tells whether somebody talks. Under the audio lock.
     virtual size_t ReadProcessed(std::span<int16_t> out, bool* speech) = 0;
     virtual bool HasInputData() const = 0;
 

@@ -15,6 +15,7 @@ constexpr int16_t kNoiseFloor = 8191;
 constexpr int16_t kNoiseFloorLowered = 4095;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
+constexpr uint32_t kRememberBlocks = 32;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
 
 const char* GetName(SlvMode mode) {
@@ -68,6 +69,17 @@ void tEchoCanceller::SetMode(SlvMode mode) {
     mode_ = mode;
     if (filter_.GetTaps() != GetTaps()) filter_.Resize(GetTaps());
     Reinit(false);
+}
+
+void tEchoCanceller::SwitchMode(SlvMode mode) {
+    const bool wasHalved = IsHalved();
+    mode_ = mode;
+    if (filter_.GetTaps() != GetTaps()) {
+        filter_.Resize(GetTaps());
+        Reinit(false);
+    } else if (wasHalved != IsHalved()) {
+        filter_.Scale(wasHalved ? 1 : -1);
+    }
 }
 
 void tEchoCanceller::SetRate(uint32_t rate) {
@@ -159,13 +171,11 @@ void tEchoCanceller::Process(std::span<const int16_t, kBlock> farEnd, std::span<
 
     const bool wasConverged = detectors_.IsConverged();
     const bool wasDoubleTalk = detectors_.IsDoubleTalk();
-    // Half the level leaves room for the filter to overshoot.
-    const bool halved = mode_ != SlvMode::HalfDuplexFd;
-    if (halved) {
+    if (IsHalved()) {
         for (int16_t& sample : nearEnd) sample >>= 1;
     }
     CancelBlock(farEnd, nearEnd);
-    if (halved) {
+    if (IsHalved()) {
         for (int16_t& sample : nearEnd) {
             sample = static_cast<int16_t>(std::clamp(2 * sample, -32767, 32767));
         }
@@ -244,22 +254,31 @@ void tEchoCanceller::Predict() {
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
     if (detectors_.IsConverged()) {
-        const bool secondAdapted = detectors_.MayAdaptSecond();
+        const bool wasMisled = detectors_.MayAdaptSecond();
         detectors_.DetectDoubleTalk(
             sums_, levels_, {.inputLowered = inputLowered_, .lowBandTest = Preset().lowBins > 0});
-        if (detectors_.MayAdaptSecond() && !secondAdapted) filter_.CopyMainToSecond();
+        if (detectors_.IsSecondBetter()) {
+            filter_.AdoptSecond();
+            errors_ = secondErrors_;
+        } else if (!detectors_.MayAdaptSecond()) {
+            if (++rememberCount_ % kRememberBlocks == 0) filter_.Remember();
+        } else if (!wasMisled) {
+            filter_.GoBack();
+        }
     }
     detectors_.Smooth(sums_, stepShift_);
 }
 
+// Normalised by the far end's power; conjugated.
 Complex16 tEchoCanceller::GetUpdateFactor(size_t bin, Complex32 error) const {
     const int32_t regularisation = INT32_MAX >> (stepShift_ + 15);
-    const int32_t step = slv::MulQ31((kFullStep >> stepShift_) << 16, regularisation);
-    const int64_t power = slv::Sat32(int64_t{farPower_[bin]} + regularisation);
-    const int32_t normalised = slv::Sat32(step * (INT32_MAX / power));
-    const int shift = stepShift_ + 15;
-    return {slv::Round16(slv::ShiftLeft(slv::MulQ31(normalised, error.re), shift)),
-            slv::Round16(slv::ShiftLeft(slv::Sat32(-int64_t{slv::MulQ31(normalised, error.im)}), shift))};
+    const int64_t step = int64_t{kFullStep} * regularisation << (16 - stepShift_);
+    const int64_t normalised = step / (int64_t{farPower_[bin]} + regularisation);
+    // One shift at the end: small errors must not vanish before.
+    const auto scale = [&](int64_t part) {
+        return slv::Round16(slv::Sat32(part * normalised >> (31 - 15 - stepShift_)));
+    };
+    return {scale(error.re), scale(-int64_t{error.im})};
 }
 
 void tEchoCanceller::Adapt() {
@@ -268,7 +287,7 @@ void tEchoCanceller::Adapt() {
     const tSpectrum& errors = second ? secondErrors_ : errors_;
     for (size_t k = 0; k < kBins; ++k) {
         const Complex16 factor = GetUpdateFactor(k, errors[k]);
-        if (factor != Complex16{} && (second || !detectors_.IsDoubleTalk())) filter_.Update(second ? tEchoFilter::Second : tEchoFilter::Main, k, factor);
+        if (factor != Complex16{}) filter_.Update(second ? tEchoFilter::Second : tEchoFilter::Main, k, factor);
     }
     filter_.Advance();
 }

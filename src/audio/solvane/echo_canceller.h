@@ -56,7 +56,8 @@ public:
     void Process(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd);
     tStatus GetStatus() const;
 
-    void SetMode(SlvMode mode);
+    void SetMode(SlvMode mode);     // starts anew
+    void SwitchMode(SlvMode mode);  // goes on with what it knows
     void SetRate(uint32_t rate);
     void SetInputLowered(bool lowered) { inputLowered_ = lowered; }  // by the gain control
     void SetCustom(const tCustom& custom);
@@ -79,6 +80,8 @@ private:
     const tAecPreset& Preset() const { return presets_[GetAecPresetIndex(mode_)]; }
     size_t GetTaps() const { return Preset().params.echoPath * rate_ / 8000; }
     bool Is(tAecPreset::Duplex duplex) const { return Preset().duplex == duplex; }
+    // Half the level leaves room for the filter to overshoot.
+    bool IsHalved() const { return mode_ != SlvMode::HalfDuplexFd; }
     void Reinit(bool full);
     void LogMode();
 
@@ -124,6 +127,7 @@ private:
     tEchoLevels levels_;
     tEchoDetectors detectors_;
     bool farWasLoud_ = false;
+    uint32_t rememberCount_ = 0;
     int checkCount_ = 0;
     int peakTapCount_ = 0;
     int peakTap_ = 0;

@@ -6,6 +6,7 @@ namespace {
 
 constexpr int kLongDoubleTalk = 500;     // blocks
 constexpr int kRecentDoubleTalk = 125;
+constexpr int kErrorBlocks = 32;
 
 }  // namespace
 
@@ -22,20 +23,30 @@ double tEchoDetectors::Threshold(const tEchoLevels& levels, const tTuning& tunin
 }
 
 void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning) {
-    secondAllowed_ = firstStage_ && sums.nearEnd / 3 > sums.echo && sums.mainError / 10 < sums.secondError;
-
     const double threshold = Threshold(levels, tuning);
     ++(doubleTalk_ ? doubleTalkBlocks_ : quietBlocks_);
     const int residual = levels.GetResidual();
     const bool unexplained = 0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
     const bool beyondEcho =
-        residual > levels.GetFarPeak() / 3 || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
+        residual > levels.GetFarPeak() / 3 || residual > levels.GetNear() / 2 || !farLoud_ ||
+        quietBlocks_ < kRecentDoubleTalk;
     const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho || !farLoud_;
     if (unexplained && residual > threshold && beyondEcho && lowBand) {
         HoldDoubleTalk();
     } else {
         ReleaseDoubleTalk();
     }
+    ChooseFilter(sums);
+}
+
+void tEchoDetectors::ChooseFilter(const tSums& sums) {
+    // The near voice would lead the main filter astray.
+    const bool misled = doubleTalk_ || sums.nearEnd / 3 > sums.echo;
+    const auto follow = [](int64_t& error, int64_t now) { error += (now - error) / kErrorBlocks; };
+    follow(smoothMainError_, sums.mainError);
+    follow(smoothSecondError_, secondAllowed_ ? sums.secondError : sums.mainError);
+    secondIsBetter_ = smoothMainError_ / 10 > smoothSecondError_;
+    secondAllowed_ = firstStage_ && misled && !secondIsBetter_;
 }
 
 void tEchoDetectors::HoldDoubleTalk() {

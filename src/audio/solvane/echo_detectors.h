@@ -56,6 +56,8 @@ public:
     bool IsDoubleTalk() const { return doubleTalk_; }
     bool IsSettled() const { return converged_ && !doubleTalk_; }
     bool MayAdaptSecond() const { return secondAllowed_; }
+    // The second filter has found what the main one can't explain: it wasn't a voice, the room changed.
+    bool IsSecondBetter() const { return secondIsBetter_; }
 
     bool IsFarLoud() const { return farLoud_; }
     bool IsFarActive() const { return farActive_; }
@@ -66,11 +68,13 @@ private:
     double Threshold(const tEchoLevels& levels, const tTuning& tuning) const;
     void HoldDoubleTalk();
     void ReleaseDoubleTalk();
+    void ChooseFilter(const tSums& sums);
 
     bool firstStage_ = false;  // the echo has become weaker
     bool converged_ = false;
     bool doubleTalk_ = false;
     bool secondAllowed_ = false;
+    bool secondIsBetter_ = false;
     int doubleTalkHold_ = 0;
     int doubleTalkBlocks_ = 0;
     int quietBlocks_ = 0;  // since the last double talk
@@ -81,5 +85,7 @@ private:
     tHeldFlag speechLikely_;
 
     int64_t smoothNear_ = 0;
+    int64_t smoothMainError_ = 0;
+    int64_t smoothSecondError_ = 0;
     int64_t smoothEcho_ = 0;
 };

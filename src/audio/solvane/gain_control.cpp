@@ -36,8 +36,10 @@ tGainControl::tGainControl(tiSlvHost& host, tSlvLog& log, SlvMode mode, uint32_t
     Init();
 }
 
+void tGainControl::InitAnalog() { analog_.Init(GetParams(mode_, rate_)); }
+
 void tGainControl::Init() {
-    analog_.Init(GetParams(mode_, rate_));
+    InitAnalog();
     output_.Init(rate_);
     clipping_ = {};
 }
@@ -46,6 +48,11 @@ void tGainControl::SetMode(SlvMode mode) {
     mode_ = mode;
     input_.Reset();
     Init();
+}
+
+void tGainControl::SwitchMode(SlvMode mode) {
+    mode_ = mode;
+    InitAnalog();
 }
 
 void tGainControl::SetRate(uint32_t rate) {

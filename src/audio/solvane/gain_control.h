@@ -14,7 +14,8 @@ class tGainControl {
 public:
     tGainControl(tiSlvHost& host, tSlvLog& log, SlvMode mode, uint32_t rate);
 
-    void SetMode(SlvMode mode);
+    void SetMode(SlvMode mode);     // starts anew
+    void SwitchMode(SlvMode mode);  // the digital gains stay
     void SetRate(uint32_t rate);
     void SetMicCeiling(uint16_t gain) { ceiling_ = gain; }
     void Reset();  // the input gain stays
@@ -30,6 +31,7 @@ public:
 
 private:
     void Init();
+    void InitAnalog();
     void LogLevels();
     void MoveGain(int step);
     void SetDeviceGain(int gain);

@@ -1,21 +1,20 @@
 #include "audio/solvane/noise_suppressor.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 using slv::Complex32;
 
 namespace {
 
 constexpr int32_t kOne = 4096;  // Q12
+constexpr int32_t kLeastNoise = 128;  // power: a quiet room's, which needs no learning
 constexpr int32_t kHighestRatio = 0x1FFE0;
 constexpr int32_t kSmoothing = slv::Q31(0.03);
 constexpr int32_t kLowBinFloor = 0x0CCCCCCC;
 constexpr size_t kLowBins = 4;
 
-static int REG(){static int r=getenv("REG")?atoi(getenv("REG")):1;return r;}
 void FollowRatio(int32_t& ratio, int32_t power, int32_t noise) {
-    const int64_t now = std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + REG()), kHighestRatio);
+    const int64_t now = std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + kLeastNoise), kHighestRatio);
     ratio -= slv::MulQ31(ratio - std::max<int32_t>(static_cast<int32_t>(now) - kOne, 0), kSmoothing);
 }
 

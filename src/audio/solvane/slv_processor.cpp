@@ -1,95 +1,162 @@
 #include "audio/solvane/slv_processor.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <utility>
 
-#include "base/text.h"
+#include "audio/solvane/fixed_point.h"
 
 namespace {
 
+constexpr uint16_t kStartMicGain = 43690;
 constexpr uint16_t kFloorAdjustable = 6553;
 constexpr uint16_t kFloorFixed = 32767;
 
-bool IsMicRate(uint32_t hz) { return hz == 8000 || hz == 16000; }
+constexpr const char* kModuleNames[kSlvModuleCount] = {"SLV_MODULE_FULL SLV_MODULE_GEN",
+                                                       "SLV_MODULE_FULL SLV_MODULE_GEN",
+                                                       "SLV_MODULE_PCM_TRACING",
+                                                       "SLV_MODULE_AEC",
+                                                       "SLV_MODULE_AGC",
+                                                       "SLV_MODULE_AUTO_MODE",
+                                                       "SLV_MODULE_REINIT"};
 
 uint16_t FollowPeak(uint16_t peak, int16_t sample) {
-    const int level = std::min(std::abs(int{sample}), 32767);
-    return static_cast<uint16_t>(std::max<int>(level, peak * 65530u >> 16));
+    return static_cast<uint16_t>(std::max<int>(slv::Magnitude(sample), peak * 65530u >> 16));
 }
 
 // The client's block: ten words, the last of which counts those that follow.
 struct tCustomBlock {
     static constexpr size_t kWords = 10;
-    static constexpr size_t kBins = 65;
 
     static bool IsComplete(std::span<const uint32_t> words) {
         if (words.size() < kWords) return false;
         const uint32_t table = words[9];
-        return table == 0 || (table == kBins && words.size() - kWords >= kBins);
+        return table == 0 || (table == tEchoCanceller::kBins && words.size() - kWords >= table);
     }
 };
+
+bool IsOwnSwitch(uint32_t module) { return module >= kSlvModulePcmTracing && module < kSlvModuleCount; }
 
 }  // namespace
 
 std::unique_ptr<tSlvProcessor> tSlvProcessor::Create(const tConfig& config, tiSlvHost& host) {
-    if (!IsMicRate(config.micRate)) return nullptr;
+    if (!tEchoCanceller::IsRateSupported(config.micRate)) return nullptr;
     return std::unique_ptr<tSlvProcessor>(new tSlvProcessor(config, host));
 }
 
 tSlvProcessor::tSlvProcessor(const tConfig& config, tiSlvHost& host)
-    : host_(host), speakerRate_(config.speakerRate), micRate_(config.micRate), mode_(config.mode),
-      tracePoints_(config.tracePoints) {
-    logLevels_.fill(config.logLevel);
+    : host_(host), log_(host, config.logLevel), speakerRate_(config.speakerRate), micRate_(config.micRate),
+      mode_(config.mode), tracePoints_(config.tracePoints), reInit_(log_, host.GetMicGain()),
+      canceller_(log_, config.mode, config.micRate), gain_(host, log_, config.mode, config.micRate),
+      autoMode_(config.micRate, config.mode) {
     enabled_.fill(true);
     enabled_[kSlvModuleGen] = false;
+    nearEnd_.Init(micRate_);
+    host.SetMicGain(kStartMicGain);
 }
 
 tSlvProcessor::~tSlvProcessor() = default;
 
+// ---- the work
+
 SlvError tSlvProcessor::Process(std::span<int16_t> nearEnd, std::span<const int16_t> farEnd) {
     if (farEnd.size() < nearEnd.size()) return SlvError::Invalid;
+    ReInitialise();
+    canceller_.SetInputLowered(gain_.IsInputLowered());
     while (nearEnd.size() >= kBlock) {
-        const std::span<int16_t> block = nearEnd.first(kBlock);
-        const std::span<const int16_t> far = farEnd.first(kBlock);
-
-        std::array<int16_t, 2 * kBlock> withGain;
-        const auto gain = static_cast<int16_t>(host_.GetMicGain() / 2);
-        for (size_t i = 0; i < kBlock; ++i) {
-            withGain[2 * i] = block[i];
-            withGain[2 * i + 1] = gain;
-        }
-        const auto trace = [this](std::span<const int16_t> samples, uint8_t point) {
-            host_.WriteTrace(samples, point & tracePoints_);
-        };
-        trace(withGain, kSlvTraceEcho);
-        trace(block, kSlvTraceAecEcho);
-        trace(far, kSlvTraceAecRef);
-        trace(block, kSlvTraceAecRes);
-        MeasurePeaks(block, far);
-        trace(block, kSlvTraceResult);
-
-        samples_ += kBlock;
+        ProcessBlock(nearEnd.first<kBlock>(), farEnd.first<kBlock>());
         nearEnd = nearEnd.subspan(kBlock);
         farEnd = farEnd.subspan(kBlock);
     }
     return nearEnd.empty() ? SlvError::None : SlvError::Invalid;
 }
 
+void tSlvProcessor::ReInitialise() {
+    const tAnalogGain::tClipping clipping = gain_.TakeClipping();
+    const tReInit::tOrder order = reInit_.Decide({.clipping = clipping.seen,
+                                                  .clipFraction = clipping.fraction,
+                                                  .micGainChanged = newMicGain_.has_value(),
+                                                  .micGain = newMicGain_.value_or(0),
+                                                  .outOfSync = std::exchange(outOfSync_, false),
+                                                  .converged = canceller_.GetStatus().converged});
+    newMicGain_.reset();
+    if (order.gainControl) gain_.Reset();
+    if (order.echoCanceller) canceller_.SoftReset();
+}
+
+void tSlvProcessor::ProcessBlock(std::span<int16_t, kBlock> nearEnd, std::span<const int16_t, kBlock> farEnd) {
+    const bool hasGainControl = Runs(kSlvModuleAgc);
+    TraceWithGain(nearEnd);
+    nearEnd_.Process(nearEnd);
+    if (hasGainControl) gain_.ProcessInput(farEnd, nearEnd, canceller_.GetStatus().outputSpeech);
+    Trace(nearEnd, kSlvTraceAecEcho);
+    Trace(farEnd, kSlvTraceAecRef);
+    if (Runs(kSlvModuleAec)) canceller_.Process(farEnd, nearEnd);
+    Trace(nearEnd, kSlvTraceAecRes);
+    if (hasGainControl) gain_.ProcessOutput(nearEnd);
+    MeasurePeaks(nearEnd, farEnd);
+    Trace(nearEnd, kSlvTraceResult);
+    if (Runs(kSlvModuleAutoMode)) ChooseMode();
+    log_.Advance(kBlock);
+}
+
+void tSlvProcessor::TraceWithGain(std::span<const int16_t, kBlock> nearEnd) {
+    std::array<int16_t, 2 * kBlock> pairs;
+    const auto gain = static_cast<int16_t>(host_.GetMicGain() / 2);
+    for (size_t i = 0; i < kBlock; ++i) {
+        pairs[2 * i] = nearEnd[i];
+        pairs[2 * i + 1] = gain;
+    }
+    Trace(pairs, kSlvTraceEcho);
+}
+
 void tSlvProcessor::MeasurePeaks(std::span<const int16_t> nearEnd, std::span<const int16_t> farEnd) {
-    for (const int16_t sample : nearEnd) levels_.outputPeak = FollowPeak(levels_.outputPeak, sample);
-    for (const int16_t sample : farEnd) levels_.farEndPeak = FollowPeak(levels_.farEndPeak, sample);
+    for (const int16_t sample : nearEnd) outputPeak_ = FollowPeak(outputPeak_, sample);
+    for (const int16_t sample : farEnd) farEndPeak_ = FollowPeak(farEndPeak_, sample);
 }
 
-void tSlvProcessor::LogMessage(const char* name) {
-    if (logLevels_[kSlvModuleGen] == 0) return;
-    char text[128];
-    SafeSprintf(text, sizeof text, "%u\tSLV_MODULE_GEN\tMsg:\t%s", samples_, name);
-    host_.WriteLog(text);
+void tSlvProcessor::ChooseMode() {
+    const tEchoCanceller::tStatus status = canceller_.GetStatus();
+    const SlvMode mode = autoMode_.Decide({.nearEnergy = status.nearEnergy,
+                                           .farEnergy = status.farEnergy,
+                                           .peakTap = status.peakTap,
+                                           .farActive = status.farActive,
+                                           .speech = nearEnd_.IsSpeech(),
+                                           .noise = nearEnd_.GetNoise()});
+    if (mode == mode_) return;
+    // In the middle of a call: starting anew would let the echo through for a moment.
+    mode_ = mode;
+    canceller_.SwitchMode(mode);
+    gain_.SwitchMode(mode);
+    log_.Write(kSlvModuleGen, "Mode:", static_cast<int>(mode));
 }
 
-void tSlvProcessor::ReSynch() { LogMessage("SLV_MSG_RE_SYNCH"); }
-void tSlvProcessor::Restart() { LogMessage("SLV_MSG_RESTART"); }
-void tSlvProcessor::MicGainChanged(uint16_t) { LogMessage("SLV_MSG_MIC_GAIN_CHANGED"); }
+tSlvLevels tSlvProcessor::GetLevels() const {
+    const tEchoCanceller::tStatus status = canceller_.GetStatus();
+    const auto ratio = [](double a, double b) { return b != 0 ? a / b : 0; };
+    return {.outputPeak = outputPeak_,
+            .farEndPeak = farEndPeak_,
+            .nearEndSpeech = status.nearSpeech,
+            .residualToNear = ratio(status.residualEnergy, status.nearEnergy),
+            .nearToFar = ratio(status.nearEnergy, status.farEnergy)};
+}
+
+// ---- messages
+
+void tSlvProcessor::ReSynch() {
+    outOfSync_ = true;
+    LogMessage("SLV_MSG_RE_SYNCH");
+}
+
+void tSlvProcessor::Restart() {
+    gain_.Reset();
+    canceller_.Restart();
+    LogMessage("SLV_MSG_RESTART");
+}
+
+void tSlvProcessor::MicGainChanged(uint16_t gain) {
+    newMicGain_ = gain;
+    LogMessage("SLV_MSG_MIC_GAIN_CHANGED");
+}
 
 uint16_t tSlvProcessor::CheckMicGain(uint16_t gain) const {
     const uint16_t floor = host_.IsMicGainAdjustable() ? kFloorAdjustable : kFloorFixed;
@@ -101,36 +168,64 @@ uint16_t tSlvProcessor::CheckSpkGain(uint16_t gain) const { return std::min(gain
 void tSlvProcessor::SetMode(SlvMode mode, std::span<const uint32_t> custom) {
     mode_ = mode;
     enabled_[kSlvModulePcmTracing] = enabled_[kSlvModuleReInit] = true;
+    gain_.SetMode(mode);
+    canceller_.SetMode(mode);
+    autoMode_.SetMode(mode);
     if (mode != SlvMode::Custom) {
         micCeiling_ = speakerCeiling_ = 65535;
     } else if (tCustomBlock::IsComplete(custom)) {
-        micCeiling_ = static_cast<uint16_t>(custom[2]);
-        speakerCeiling_ = static_cast<uint16_t>(custom[3]);
+        ApplyCustom(custom);
     }
+    gain_.SetMicCeiling(micCeiling_);
     LogMessage("SLV_MSG_MODE_SET");
+}
+
+void tSlvProcessor::ApplyCustom(std::span<const uint32_t> words) {
+    micCeiling_ = static_cast<uint16_t>(words[2]);
+    speakerCeiling_ = static_cast<uint16_t>(words[3]);
+    canceller_.SetCustom({.nearScale = words[6] / 2147483647.0,
+                          .farScale = words[7] / 2147483647.0,
+                          .comfortNoiseLevel = static_cast<uint16_t>(words[5]),
+                          .lowBins = static_cast<uint16_t>(words[8]),
+                          .farWeights = words.subspan(tCustomBlock::kWords, words[9])});
+}
+
+// With a headset there is no echo to process, but there is noise.
+void tSlvProcessor::SetAllAecParams() {
+    for (uint32_t i = 0; i <= static_cast<uint32_t>(SlvMode::CustomDevice); ++i) {
+        const auto mode = static_cast<SlvMode>(i);
+        tSlvAecParams params = canceller_.GetParams(mode);
+        params.noiseSuppression = noiseSuppression_;
+        params.nlp = nlp_ && mode != SlvMode::Headset;
+        params.comfortNoise = comfortNoise_ && mode != SlvMode::Headset;
+        canceller_.SetParams(mode, params);
+    }
 }
 
 void tSlvProcessor::SetNoiseSuppression(bool on) {
     noiseSuppression_ = on;
-    for (tSlvAecParams& preset : presets_) preset.noiseSuppression = on;
+    SetAllAecParams();
     LogMessage("SLV_MSG_NS_SET");
 }
 
 void tSlvProcessor::SetNlp(bool on) {
     nlp_ = on;
-    for (tSlvAecParams& preset : presets_) preset.nlp = on;
+    SetAllAecParams();
     LogMessage("SLV_MSG_NLP_SET");
 }
 
 void tSlvProcessor::SetComfortNoise(bool on) {
     comfortNoise_ = on;
-    for (tSlvAecParams& preset : presets_) preset.comfortNoise = on;
+    SetAllAecParams();
     LogMessage("SLV_MSG_CNG_SET");
 }
 
 bool tSlvProcessor::SetMicRate(uint32_t hz) {
-    if (!IsMicRate(hz)) return false;
+    if (!tEchoCanceller::IsRateSupported(hz)) return false;
     micRate_ = hz;
+    canceller_.SetRate(hz);
+    gain_.SetRate(hz);
+    nearEnd_.Init(hz);
     LogMessage("SLV_MSG_MIC_SAMPLING_RATE_SET");
     return true;
 }
@@ -141,11 +236,7 @@ void tSlvProcessor::SetSpeakerRate(uint32_t hz) {
 }
 
 void tSlvProcessor::SetLogging(uint32_t level, uint32_t module) {
-    if (module == kSlvModuleFull) {
-        logLevels_.fill(level);
-    } else if (module < kSlvModuleCount) {
-        logLevels_[module] = level;
-    }
+    log_.SetLevel(module, level);
     LogMessage("SLV_MSG_LOGGING_SET");
 }
 
@@ -154,28 +245,27 @@ void tSlvProcessor::SetTracePoints(uint8_t points) {
     LogMessage("SLV_MSG_PCM_TRACING_SET");
 }
 
+// ---- switches
+
+bool tSlvProcessor::Runs(SlvModule module) const {
+    if (mode_ == SlvMode::HeadsetTransparent) return false;
+    if (module == kSlvModuleAutoMode && mode_ > SlvMode::SpeakerMute) return false;
+    return enabled_[module];
+}
+
 bool tSlvProcessor::IsModuleEnabled(uint32_t module) const {
-    if (module >= kSlvModulePcmTracing && module < kSlvModuleCount) return enabled_[module];
-    return std::all_of(enabled_.begin() + kSlvModuleGen, enabled_.end(), [](bool on) { return on; });
+    if (IsOwnSwitch(module)) return enabled_[module];
+    return enabled_[kSlvModuleGen] && enabled_[kSlvModulePcmTracing] && enabled_[kSlvModuleReInit] &&
+           Runs(kSlvModuleAec) && Runs(kSlvModuleAgc) && Runs(kSlvModuleAutoMode);
 }
 
 void tSlvProcessor::EnableModule(uint32_t module, bool on) {
-    if (module >= kSlvModulePcmTracing && module < kSlvModuleCount) {
+    if (IsOwnSwitch(module)) {
         enabled_[module] = on;
     } else {
         enabled_.fill(on);
     }
     LogMessage("SLV_MSG_MODULE_ENABLE_SET");
-}
-
-// The transparent mode shares the preset of the first.
-size_t tSlvProcessor::PresetIndex(SlvMode mode) const {
-    const auto index = static_cast<size_t>(mode);
-    return mode == SlvMode::HeadsetTransparent || index >= presets_.size() ? 0 : index;
-}
-
-tSlvAecParams tSlvProcessor::GetAecParams(SlvMode mode) const { return presets_[PresetIndex(mode)]; }
-
-void tSlvProcessor::SetAecParams(SlvMode mode, const tSlvAecParams& params) {
-    presets_[PresetIndex(mode)] = params;
+    if (module < kSlvModuleCount) LogMessage(kModuleNames[module]);
+    log_.Write(kSlvModuleGen, "Msg Module Enbl:", int{on});
 }

@@ -3,30 +3,16 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
-// Processor modes. Headset modes do without echo cancellation.
-enum class SlvMode : uint32_t {
-    FullDuplex = 0,
-    HalfDuplexFd = 1,
-    HalfDuplexTd = 2,
-    SpeakerMute = 3,
-    HeadsetTransparent = 4,
-    Headset = 5,
-    Custom = 6,  // with a block of the client's
-    CustomDevice = 7,
-};
-
-enum SlvModule : uint32_t {
-    kSlvModuleFull = 0,  // stands for all
-    kSlvModuleGen = 1,
-    kSlvModulePcmTracing = 2,
-    kSlvModuleAec = 3,
-    kSlvModuleAgc = 4,
-    kSlvModuleAutoMode = 5,
-    kSlvModuleReInit = 6,
-    kSlvModuleCount = 7,
-};
+#include "audio/solvane/auto_mode.h"
+#include "audio/solvane/echo_canceller.h"
+#include "audio/solvane/gain_control.h"
+#include "audio/solvane/near_end_tracker.h"
+#include "audio/solvane/re_init.h"
+#include "audio/solvane/slv_log.h"
+#include "audio/solvane/slv_types.h"
 
 // Where the processor's signals can be traced; bits.
 enum SlvTracePoint : uint8_t {
@@ -40,31 +26,6 @@ enum SlvTracePoint : uint8_t {
 
 enum class SlvError { None, OutOfMemory, Invalid };
 
-// What the processor asks of its owner, from inside its calls.
-class tiSlvHost {
-public:
-    virtual uint16_t GetMicGain() = 0;
-    virtual uint16_t SetMicGain(uint16_t gain) = 0;  // returns the gain that holds now
-    virtual bool IsMicGainAdjustable() = 0;
-    virtual void WriteLog(const char* text) = 0;
-    virtual void WriteTrace(std::span<const int16_t> samples, uint8_t points) = 0;
-
-protected:
-    ~tiSlvHost() = default;
-};
-
-// The echo canceller's settings in one mode.
-struct tSlvAecParams {
-    uint32_t echoPath = 32;  // taps at 8 kHz, 4 ms each: 32 or 64
-    bool noiseSuppression = true;
-    bool nlp = true;
-    bool comfortNoise = true;
-    bool residualSuppression = true;
-    bool postFilter = false;
-    bool customComfortNoise = false;
-    uint16_t customComfortNoiseLevel = 0;
-};
-
 struct tSlvLevels {
     uint16_t outputPeak = 0;
     uint16_t farEndPeak = 0;
@@ -74,12 +35,11 @@ struct tSlvLevels {
 };
 
 // The duplex processor: turns the microphone's sound, beside what the speaker plays, into what is
-// sent. Its owner's lock guards it. Process allocates nothing.
-//
-// For now it lets the sound pass: it keeps every setting and measures the peaks.
+// sent. Gain control, echo cancellation with noise suppression and comfort noise, and the choice of the
+// duplex mode. Its owner's lock guards it. Process allocates nothing.
 class tSlvProcessor {
 public:
-    static constexpr size_t kBlock = 32;
+    static constexpr size_t kBlock = kSlvBlock;
 
     struct tConfig {
         uint32_t speakerRate = 16000;
@@ -89,14 +49,14 @@ public:
         uint8_t tracePoints = kSlvTraceAll;
     };
 
-    // Null when the microphone's rate is none of the two.
+    // Null when the microphone's rate is none of the two. Sets the microphone's gain.
     static std::unique_ptr<tSlvProcessor> Create(const tConfig& config, tiSlvHost& host);
     ~tSlvProcessor();
 
     // In place, in whole blocks; what is left over stays as it is and makes the call Invalid.
     SlvError Process(std::span<int16_t> nearEnd, std::span<const int16_t> farEnd);
 
-    tSlvLevels GetLevels() const { return levels_; }
+    tSlvLevels GetLevels() const;
 
     void ReSynch();  // near and far end were paired anew
     void Restart();
@@ -128,28 +88,49 @@ public:
     bool IsModuleEnabled(uint32_t module) const;
     void EnableModule(uint32_t module, bool on);
 
-    tSlvAecParams GetAecParams(SlvMode mode) const;
-    void SetAecParams(SlvMode mode, const tSlvAecParams& params);
+    tSlvAecParams GetAecParams(SlvMode mode) const { return canceller_.GetParams(mode); }
+    void SetAecParams(SlvMode mode, const tSlvAecParams& params) { canceller_.SetParams(mode, params); }
 
 private:
     tSlvProcessor(const tConfig& config, tiSlvHost& host);
-    size_t PresetIndex(SlvMode mode) const;
-    void LogMessage(const char* name);
+
+    void LogMessage(const char* name) { log_.Write(kSlvModuleGen, "Msg:", name); }
+    void ApplyCustom(std::span<const uint32_t> words);
+    void SetAllAecParams();
+    // Whether a module is asked for and the mode lets it run.
+    bool Runs(SlvModule module) const;
+
+    void ReInitialise();
+    void ProcessBlock(std::span<int16_t, kBlock> nearEnd, std::span<const int16_t, kBlock> farEnd);
+    void TraceWithGain(std::span<const int16_t, kBlock> nearEnd);
+    void Trace(std::span<const int16_t> samples, uint8_t point) {
+        host_.WriteTrace(samples, point & tracePoints_);
+    }
     void MeasurePeaks(std::span<const int16_t> nearEnd, std::span<const int16_t> farEnd);
+    void ChooseMode();
 
     tiSlvHost& host_;
+    tSlvLog log_;
     uint32_t speakerRate_;
     uint32_t micRate_;
     SlvMode mode_;
     uint8_t tracePoints_;
-    std::array<uint32_t, kSlvModuleCount> logLevels_;
     std::array<bool, kSlvModuleCount> enabled_;
     bool noiseSuppression_ = true;
     bool nlp_ = true;
     bool comfortNoise_ = true;
-    std::array<tSlvAecParams, 8> presets_;  // by mode
     uint16_t micCeiling_ = 65535;
     uint16_t speakerCeiling_ = 65535;
-    uint32_t samples_ = 0;  // the clock of the log
-    tSlvLevels levels_;
+
+    // For the next call.
+    std::optional<uint16_t> newMicGain_;
+    bool outOfSync_ = false;
+
+    tReInit reInit_;
+    tEchoCanceller canceller_;
+    tGainControl gain_;
+    tNearEndTracker nearEnd_;
+    tAutoMode autoMode_;
+    uint16_t outputPeak_ = 0;
+    uint16_t farEndPeak_ = 0;
 };

@@ -14,6 +14,7 @@ public:
     // An even number of samples.
     bool Process(std::span<const int16_t> samples) { return Process(samples, CorrelateVector); }
     bool IsVoiced() const { return voiced_; }
+    float GetVoicing() const { return voicing_; }  // 0 to 1
 
     // How much each sample resembles the one a lag earlier, smoothed. Lags are even, so that a sample
     // only meets those of its own parity. From the longest lag to the shortest.

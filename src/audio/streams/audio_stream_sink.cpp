@@ -30,7 +30,8 @@ public:
 
     size_t Write(std::span<const int16_t> samples) override {
         const tClientCallScope scope(ClientCall::Data);
-        const uint32_t taken = write_(context_, samples.data(), static_cast<uint32_t>(samples.size_bytes()));
+        const uint32_t taken =
+            write_(context_, samples.data(), static_cast<uint32_t>(samples.size_bytes()));
         return std::min<size_t>(taken / sizeof(int16_t), samples.size());
     }
 };
@@ -50,19 +51,28 @@ std::unique_ptr<tAudioStreamSink> tAudioStreamSink::Create(const tZelRecorder& d
                                                            uint32_t& error) {
     error = ZEL_INVALID;
     if (!(description.mask & ZEL_RECORDER_SINK)) return nullptr;
-    if ((description.mask & ZEL_RECORDER_RATE) && !GetSampleRateX10(description.rate)) return nullptr;
+    if ((description.mask & ZEL_RECORDER_RATE) && !GetSampleRateX10(description.rate))
+        return nullptr;
 
     const bool hasCallbacks = description.mask & ZEL_RECORDER_CALLBACKS;
     std::unique_ptr<tAudioStreamSink> sink;
     switch (description.sink) {
-        case ZEL_STREAM_FILE: sink = CreateFile<tFileSink>(description, error); break;
-        case ZEL_STREAM_WAVE_FILE: sink = CreateFile<tWaveFileWriter>(description, error); break;
+        case ZEL_STREAM_FILE:
+            sink = CreateFile<tFileSink>(description, error);
+            break;
+        case ZEL_STREAM_WAVE_FILE:
+            sink = CreateFile<tWaveFileWriter>(description, error);
+            break;
         case ZEL_STREAM_CALLBACK:
-            if (hasCallbacks && description.write) sink = std::make_unique<tCallbackStreamSink>(description);
+            if (hasCallbacks && description.write)
+                sink = std::make_unique<tCallbackStreamSink>(description);
             break;
         case ZEL_STREAM_CODED_FILE:
-        case ZEL_STREAM_CODED_CALLBACK: error = ZEL_FAILED; break;  // there is no writer for them yet
-        default: break;
+        case ZEL_STREAM_CODED_CALLBACK:
+            error = ZEL_FAILED;
+            break;  // there is no writer for them yet
+        default:
+            break;
     }
     if (!sink) return nullptr;
     if (hasCallbacks) sink->release_ = description.release;
@@ -72,9 +82,11 @@ std::unique_ptr<tAudioStreamSink> tAudioStreamSink::Create(const tZelRecorder& d
 
 tAudioStreamSink::tAudioStreamSink(const tZelRecorder& description)
     : context_(description.mask & ZEL_RECORDER_CALLBACKS ? description.context : nullptr),
-      write_((description.mask & ZEL_RECORDER_CALLBACKS) && (description.sink & 0xFFFF) ? description.write
-                                                                                       : nullptr),
-      rate_(description.mask & ZEL_RECORDER_RATE ? description.rate : kRate16000), kind_(description.sink) {}
+      write_((description.mask & ZEL_RECORDER_CALLBACKS) && (description.sink & 0xFFFF)
+                 ? description.write
+                 : nullptr),
+      rate_(description.mask & ZEL_RECORDER_RATE ? description.rate : kRate16000),
+      kind_(description.sink) {}
 
 tAudioStreamSink::~tAudioStreamSink() {
     if (!release_) return;
@@ -83,7 +95,8 @@ tAudioStreamSink::~tAudioStreamSink() {
 }
 
 uint32_t tAudioStreamSink::GetParams(tZelRecorder& params) const {
-    const uint32_t filled = params.mask & (ZEL_RECORDER_SINK | ZEL_RECORDER_RATE | ZEL_RECORDER_CALLBACKS);
+    const uint32_t filled =
+        params.mask & (ZEL_RECORDER_SINK | ZEL_RECORDER_RATE | ZEL_RECORDER_CALLBACKS);
     if (filled & ZEL_RECORDER_SINK) params.sink = kind_;
     if (filled & ZEL_RECORDER_RATE) params.rate = rate_;
     if (filled & ZEL_RECORDER_CALLBACKS) {

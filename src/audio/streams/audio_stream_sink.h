@@ -13,7 +13,8 @@ class tAudioStreamSink {
 public:
     // Null, and a result code in `error`, when the description lacks something or the file can't be
     // written. The client's release callback is then not called.
-    static std::unique_ptr<tAudioStreamSink> Create(const tZelRecorder& description, uint32_t& error);
+    static std::unique_ptr<tAudioStreamSink> Create(const tZelRecorder& description,
+                                                    uint32_t& error);
 
     explicit tAudioStreamSink(const tZelRecorder& description);
     // Tells the client, unless it was forgotten.

@@ -71,13 +71,19 @@ std::unique_ptr<tAudioStreamSource> tAudioStreamSource::Create(const tZelPlayer&
     std::unique_ptr<tAudioStreamSource> source;
     switch (description.source) {
         case ZEL_STREAM_FILE:
-        case ZEL_STREAM_CODED_FILE: source = OpenFile<tFileSource>(description, error); break;
-        case ZEL_STREAM_WAVE_FILE: source = OpenFile<tWaveFileReader>(description, error); break;
+        case ZEL_STREAM_CODED_FILE:
+            source = OpenFile<tFileSource>(description, error);
+            break;
+        case ZEL_STREAM_WAVE_FILE:
+            source = OpenFile<tWaveFileReader>(description, error);
+            break;
         case ZEL_STREAM_CALLBACK:
         case ZEL_STREAM_CODED_CALLBACK:
-            if (hasCallbacks && description.read) source = std::make_unique<tCallbackStreamSource>(description);
+            if (hasCallbacks && description.read)
+                source = std::make_unique<tCallbackStreamSource>(description);
             break;
-        default: break;
+        default:
+            break;
     }
     if (!source) return nullptr;
     if (hasCallbacks) source->release_ = description.release;
@@ -89,8 +95,9 @@ tAudioStreamSource::tAudioStreamSource(const tZelPlayer& description)
     : rate_(description.mask & ZEL_PLAYER_RATE ? description.rate : kRate16000),
       loop_((description.mask & ZEL_PLAYER_LOOP) && description.loop),
       context_(description.mask & ZEL_PLAYER_CALLBACKS ? description.context : nullptr),
-      read_((description.mask & ZEL_PLAYER_CALLBACKS) && (description.source & 0xFFFF) ? description.read
-                                                                                      : nullptr),
+      read_((description.mask & ZEL_PLAYER_CALLBACKS) && (description.source & 0xFFFF)
+                ? description.read
+                : nullptr),
       kind_(description.source) {}
 
 tAudioStreamSource::~tAudioStreamSource() {
@@ -100,8 +107,8 @@ tAudioStreamSource::~tAudioStreamSource() {
 }
 
 uint32_t tAudioStreamSource::GetParams(tZelPlayer& params) const {
-    const uint32_t known =
-        ZEL_PLAYER_SOURCE | ZEL_PLAYER_RATE | ZEL_PLAYER_CALLBACKS | (IsFile() ? ZEL_PLAYER_LOOP : 0);
+    const uint32_t known = ZEL_PLAYER_SOURCE | ZEL_PLAYER_RATE | ZEL_PLAYER_CALLBACKS |
+                           (IsFile() ? ZEL_PLAYER_LOOP : 0);
     const uint32_t filled = params.mask & known;
     if (filled & ZEL_PLAYER_SOURCE) params.source = kind_;
     if (filled & ZEL_PLAYER_RATE) params.rate = rate_;

@@ -8,13 +8,14 @@
 
 #include "zelaudiolib.h"
 
-// Where a player's sound comes from: a file of plain samples, a WAVE file, the client's own callback,
-// or either of these holding the engine's coded form. One thread reads.
+// Where a player's sound comes from: a file of plain samples, a WAVE file, the client's own
+// callback, or either of these holding the engine's coded form. One thread reads.
 class tAudioStreamSource {
 public:
     // Null, and a result code in `error`, when the description lacks something or the file can't be
     // read. The client's release callback is then not called.
-    static std::unique_ptr<tAudioStreamSource> Create(const tZelPlayer& description, uint32_t& error);
+    static std::unique_ptr<tAudioStreamSource> Create(const tZelPlayer& description,
+                                                      uint32_t& error);
 
     explicit tAudioStreamSource(const tZelPlayer& description);
     // Tells the client, unless it was forgotten.
@@ -27,8 +28,8 @@ public:
     bool IsPcm() const { return kind_ >> 16 != 1; }
     uint32_t GetRate() const { return rate_; }
 
-    // The fields of a player that belong to its source, among those in the record's mask. They return
-    // the mask of the fields that were filled or taken. Also while another thread reads.
+    // The fields of a player that belong to its source, among those in the record's mask. They
+    // return the mask of the fields that were filled or taken. Also while another thread reads.
     uint32_t GetParams(tZelPlayer& params) const;
     uint32_t SetParams(const tZelPlayer& params);
 

@@ -1,6 +1,7 @@
 #include "audio/streams/sound_stream_reader.h"
 
-std::unique_ptr<tSoundStreamReader> tSoundStreamReader::Create(std::unique_ptr<tAudioStreamSource>& source) {
+std::unique_ptr<tSoundStreamReader> tSoundStreamReader::Create(
+    std::unique_ptr<tAudioStreamSource>& source) {
     if (!source->IsPcm()) return nullptr;
     return std::unique_ptr<tSoundStreamReader>(new tSoundStreamReader(std::move(source)));
 }

@@ -18,7 +18,8 @@ public:
     tAudioStreamSource& GetSource() { return *source_; }
 
 private:
-    explicit tSoundStreamReader(std::unique_ptr<tAudioStreamSource> source) : source_(std::move(source)) {}
+    explicit tSoundStreamReader(std::unique_ptr<tAudioStreamSource> source)
+        : source_(std::move(source)) {}
 
     const std::unique_ptr<tAudioStreamSource> source_;
 };

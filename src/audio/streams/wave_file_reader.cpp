@@ -22,7 +22,9 @@ bool HasTag(std::span<const std::byte> bytes, size_t offset, const char (&tag)[5
     return std::memcmp(&bytes[offset], tag, 4) == 0;
 }
 
-uint32_t GetWaveSampleRateCode(uint32_t hz) { return hz == 5513 ? kRate5512 : GetSampleRateCode(hz); }
+uint32_t GetWaveSampleRateCode(uint32_t hz) {
+    return hz == 5513 ? kRate5512 : GetSampleRateCode(hz);
+}
 
 }  // namespace
 
@@ -36,8 +38,9 @@ bool tWaveFileReader::Open(const char* name) {
 
 bool tWaveFileReader::ReadFormat(uint64_t& riffEnd) {
     std::array<std::byte, 36> header;
-    if (file_.Read(header) != header.size() || !HasTag(header, 0, "RIFF") || !HasTag(header, 8, "WAVE") ||
-        !HasTag(header, 12, "fmt ") || NumberAt<uint32_t>(header, 16) != 16) {
+    if (file_.Read(header) != header.size() || !HasTag(header, 0, "RIFF") ||
+        !HasTag(header, 8, "WAVE") || !HasTag(header, 12, "fmt ") ||
+        NumberAt<uint32_t>(header, 16) != 16) {
         return false;
     }
     riffEnd = uint64_t{NumberAt<uint32_t>(header, 4)} + 8;
@@ -46,7 +49,8 @@ bool tWaveFileReader::ReadFormat(uint64_t& riffEnd) {
     const auto bits = NumberAt<uint16_t>(header, 34);
     sampleBytes_ = bits / 8;
     isFloat_ = format == kFormatFloat;
-    const bool known = format == kFormatPcm ? bits % 8 == 0 && bits >= 8 && bits <= 32 : isFloat_ && bits == 32;
+    const bool known =
+        format == kFormatPcm ? bits % 8 == 0 && bits >= 8 && bits <= 32 : isFloat_ && bits == 32;
     if (!known || channels_ == 0 || channels_ > kMaxChannels) return false;
     if (!ownRate_) rate_ = GetWaveSampleRateCode(NumberAt<uint32_t>(header, 24));
     return rate_ != 0;
@@ -67,7 +71,8 @@ bool tWaveFileReader::FindData(uint64_t riffEnd) {
         if (size % 2 == 0) continue;
         // Most writers fill odd chunks up with a zero, some don't.
         std::byte pad;
-        if (file_.Read({&pad, 1}) == 1 && pad != std::byte{0} && !file_.Seek(start + size)) return false;
+        if (file_.Read({&pad, 1}) == 1 && pad != std::byte{0} && !file_.Seek(start + size))
+            return false;
     }
     return false;
 }
@@ -97,13 +102,16 @@ size_t tWaveFileReader::ReadFrames(std::span<int16_t> out) {
     std::array<std::byte, 64 * kMaxChannels * kMaxSampleBytes> bytes;
     size_t done = 0;
     while (done < out.size() && next_ < frames_) {
-        const size_t wanted = std::min<uint64_t>({out.size() - done, frames_ - next_, bytes.size() / frameBytes});
+        const size_t wanted =
+            std::min<uint64_t>({out.size() - done, frames_ - next_, bytes.size() / frameBytes});
         const size_t got = file_.Read(std::span(bytes).first(wanted * frameBytes)) / frameBytes;
         for (size_t i = 0; i < got; ++i) {
             int sum = 0;
-            for (size_t c = 0; c < channels_; ++c) sum += ToSample(&bytes[i * frameBytes + c * sampleBytes_]);
+            for (size_t c = 0; c < channels_; ++c)
+                sum += ToSample(&bytes[i * frameBytes + c * sampleBytes_]);
             const int count = static_cast<int>(channels_);
-            out[done + i] = static_cast<int16_t>((sum - (sum < 0 ? count - 1 : 0)) / count);  // downwards
+            out[done + i] =
+                static_cast<int16_t>((sum - (sum < 0 ? count - 1 : 0)) / count);  // downwards
         }
         done += got;
         next_ += got;
@@ -117,7 +125,8 @@ int16_t tWaveFileReader::ToSample(const std::byte* bytes) const {
     if (isFloat_) {
         float value;
         std::memcpy(&value, bytes, sizeof value);
-        return std::isnan(value) ? int16_t{0} : static_cast<int16_t>(std::clamp(value, -1.0f, 1.0f) * 32767);
+        return std::isnan(value) ? int16_t{0}
+                                 : static_cast<int16_t>(std::clamp(value, -1.0f, 1.0f) * 32767);
     }
     int16_t highest;
     std::memcpy(&highest, bytes + sampleBytes_ - sizeof highest, sizeof highest);

@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "audio/solvane/slv_types.h"
+
 using Sound = std::vector<int16_t>;
 inline constexpr size_t kSecond = 16000;
 
@@ -69,43 +71,64 @@ inline Sound Sum(const Sound& a, const Sound& b) {
     return sum;
 }
 
-// What a loudspeaker puts into the microphone of the same room: 128 ms of reverberation that falls by
+// What a loudspeaker puts into the microphone of the same room: reflections over 128 ms that fall by
 // 50 dB, behind a slightly curved speaker.
 class Room {
 public:
     // `gain`: the energy of the response, as an amplitude.
-    explicit Room(uint32_t seed, double gain = 0.5) : response_(2048) {
+    explicit Room(uint32_t seed, double gain = 0.5) {
         std::mt19937 random(seed);
-        std::normal_distribution<double> reflection;
+        std::normal_distribution<double> strength;
         double power = 0;
-        for (size_t i = 40; i < response_.size(); ++i) {
-            const double h = reflection(random) * std::pow(10, -50.0 / 20 * static_cast<double>(i) / 2048);
-            response_[i] = static_cast<float>(h);
-            power += h * h;
+        for (size_t delay = 40; delay < kLength; delay += 1 + random() % 15) {
+            const double fall = std::pow(10, -50.0 / 20 * static_cast<double>(delay) / kLength);
+            reflections_.push_back({delay, static_cast<float>(strength(random) * fall)});
+            power += std::pow(reflections_.back().gain, 2);
         }
-        for (float& h : response_) h *= static_cast<float>(gain / std::sqrt(power));
+        for (Reflection& r : reflections_) r.gain *= static_cast<float>(gain / std::sqrt(power));
     }
 
     Sound Echo(const Sound& played) const {
-        std::vector<float> sound(played.size() + response_.size());
+        std::vector<float> sound(played.size());
         for (size_t i = 0; i < played.size(); ++i) {
             const float x = static_cast<float>(played[i]) / 32768;
-            sound[i + response_.size()] = x - 0.02f * x * x * x;
+            sound[i] = x - 0.02f * x * x * x;
+        }
+        std::vector<float> sum(played.size());
+        for (const Reflection& r : reflections_) {
+            const float* from = sound.data();
+            float* to = sum.data() + r.delay;
+            for (size_t i = 0; i < sum.size() - r.delay; ++i) to[i] += r.gain * from[i];
         }
         Sound echo(played.size());
-        const std::vector<float> reversed(response_.rbegin(), response_.rend());
         for (size_t i = 0; i < echo.size(); ++i) {
-            float sums[8] = {};
-            for (size_t k = 0; k < reversed.size(); k += 8) {
-                for (size_t j = 0; j < 8; ++j) sums[j] += reversed[k + j] * sound[i + 1 + k + j];
-            }
-            float sum = 0;
-            for (const float part : sums) sum += part;
-            echo[i] = static_cast<int16_t>(std::lround(std::clamp(sum * 32768, -32767.0f, 32767.0f)));
+            echo[i] = static_cast<int16_t>(std::lround(std::clamp(sum[i] * 32768, -32767.0f, 32767.0f)));
         }
         return echo;
     }
 
 private:
-    std::vector<float> response_;
+    static constexpr size_t kLength = 2048;
+    struct Reflection {
+        size_t delay;
+        float gain;
+    };
+
+    std::vector<Reflection> reflections_;
+};
+
+// The processor's owner: a microphone whose gain the processor may turn.
+class TestHost final : public tiSlvHost {
+public:
+    uint16_t GetMicGain() override { return micGain; }
+    uint16_t SetMicGain(uint16_t gain) override { return micGain = gain; }
+    bool IsMicGainAdjustable() override { return adjustable; }
+    void WriteLog(const char* text) override { log += std::string(text) + "\n"; }
+    void WriteTrace(std::span<const int16_t>, uint8_t) override {}
+
+    bool Logged(const std::string& text) const { return log.find(text) != std::string::npos; }
+
+    uint16_t micGain = 30000;
+    bool adjustable = true;
+    std::string log;
 };

@@ -1,0 +1,169 @@
+#include "audio/solvane/echo_canceller.h"
+
+#include <gtest/gtest.h>
+
+#include "audio/signals.h"
+#include "audio/solvane/room.h"
+
+namespace {
+
+struct Canceller {
+    explicit Canceller(SlvMode mode = SlvMode::FullDuplex, bool alone = false)
+        : canceller(log, mode, kSecond) {
+        if (!alone) return;
+        tSlvAecParams params = canceller.GetParams(mode);
+        params.noiseSuppression = params.nlp = params.comfortNoise = params.residualSuppression = false;
+        canceller.SetParams(mode, params);
+    }
+
+    Sound Run(const Sound& farEnd, Sound nearEnd) {
+        for (size_t i = 0; i + 32 <= nearEnd.size(); i += 32) {
+            canceller.Process(std::span<const int16_t, 32>(&farEnd[i], 32), std::span<int16_t, 32>(&nearEnd[i], 32));
+            log.Advance(32);
+        }
+        return nearEnd;
+    }
+
+    TestHost host;
+    tSlvLog log{host, 1};
+    tEchoCanceller canceller;
+};
+
+// By how much the echo is weaker in the seconds from `from` to `to`.
+double Reduction(const Sound& echo, const Sound& out, double from, double to) {
+    return Decibels(Rms(Part(echo, from, to)) / Rms(Part(out, from, to)));
+}
+
+// How the near voice comes through: its gain, and its distance from all else that is heard. In dB.
+struct Voice {
+    double gain;
+    double clarity;
+};
+Voice Compare(const Sound& voice, const Sound& out, double from, double to) {
+    constexpr size_t kDelay = 96;
+    const std::span<const int16_t> heard = Part(out, from, to);
+    const std::span<const int16_t> spoken(Part(voice, from, to).data() - kDelay, heard.size());
+    double common = 0;
+    double power = 0;
+    for (size_t i = 0; i < heard.size(); ++i) {
+        common += static_cast<double>(heard[i]) * spoken[i];
+        power += static_cast<double>(spoken[i]) * spoken[i];
+    }
+    const double gain = common / power;
+    double rest = 0;
+    for (size_t i = 0; i < heard.size(); ++i) rest += std::pow(heard[i] - gain * spoken[i], 2);
+    return {Decibels(gain), Decibels(gain * std::sqrt(power / rest))};
+}
+
+}  // namespace
+
+TEST(EchoCanceller, LearnsTheRoomAndItsChanges) {
+    struct Case {
+        bool speech;
+        double level;     // of the far end
+        double gain;      // of the room
+        double newGain;
+        double reduction;  // in the second second
+        double afterChange;
+    };
+    const Case cases[] = {
+        {false, 3000, 0.5, 0.5, 30, 29}, {false, 6000, 0.5, 0.5, 30, 29}, {false, 3000, 0.2, 0.9, 26, 28},
+        {true, 3000, 0.5, 0.5, 24, 18},  {true, 3000, 0.3, 0.7, 22, 18},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "speech " << c.speech << ", level " << c.level << ", gain " << c.gain);
+        const Sound farEnd = c.speech ? MakeSpeech(6, c.level) : MakeNoise(6, c.level, 1);
+        Sound echo = Room(7, c.gain).Echo(farEnd);
+        const Sound changed = Room(8, c.newGain).Echo(farEnd);
+        std::copy(changed.begin() + 3 * kSecond, changed.end(), echo.begin() + 3 * kSecond);
+
+        Canceller canceller(SlvMode::FullDuplex, true);
+        const Sound out = canceller.Run(farEnd, Sum(echo, MakeNoise(6, 10, 2)));
+        EXPECT_GT(Reduction(echo, out, 1, 2), c.reduction);
+        EXPECT_GT(Reduction(echo, out, 4, 5), c.afterChange);
+        EXPECT_TRUE(canceller.host.Logged("ec state:\tEC Converged"));
+        EXPECT_FALSE(canceller.host.Logged("EC Diverged"));
+    }
+}
+
+TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
+    struct Case {
+        double farLevel;
+        double nearLevel;
+        double noise;
+        double gain;
+        double clarity;
+    };
+    const Case cases[] = {{2000, 1500, 30, 0.5, 18},
+                          {2000, 1500, 100, 0.5, 16},
+                          {4000, 1000, 30, 0.1, 16},
+                          {4000, 1000, 30, 0.5, 9},
+                          {1000, 2500, 30, 0.5, 20}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "far " << c.farLevel << ", near " << c.nearLevel << ", noise " << c.noise);
+        // The far end talks until 8, the near end from 3 to 6 and from 8 on.
+        const Sound farEnd = Between(MakeSpeech(10, c.farLevel), 0, 8);
+        const Sound echo = Room(7, c.gain).Echo(farEnd);
+        const Sound voice = Sum(Between(MakeSpeech(10, c.nearLevel, 4.3), 3, 6), Between(MakeSpeech(10, c.nearLevel), 8.2, 10));
+        Canceller canceller;
+        const Sound out = canceller.Run(farEnd, Sum(Sum(echo, voice), MakeNoise(10, c.noise, 2)));
+
+        for (const double t : {1.0, 2.0, 7.0}) EXPECT_GT(Reduction(echo, out, t, t + 1), 30) << t;
+        for (const double t : {4.0, 5.0, 8.5}) {
+            const Voice heard = Compare(voice, out, t, t + 1);
+            EXPECT_NEAR(heard.gain, 0, 3) << t;
+            EXPECT_GT(heard.clarity, c.clarity) << t;
+        }
+        EXPECT_TRUE(canceller.host.Logged("DT Start"));
+    }
+}
+
+TEST(EchoCanceller, SilenceSoundsLikeTheRoom) {
+    for (const double noise : {30.0, 100.0, 250.0}) {
+        SCOPED_TRACE(noise);
+        const Sound farEnd = Between(MakeSpeech(9, 2000), 0, 4);
+        const Sound echo = Room(7).Echo(farEnd);
+        Canceller canceller;
+        const Sound out = canceller.Run(farEnd, Sum(echo, MakeNoise(9, noise, 2)));
+        const double quiet = Decibels(Rms(Part(out, 7, 9)) / noise);
+        EXPECT_LT(quiet, -10);
+        EXPECT_GT(quiet, -24);
+        // The noise goes on below the far voice.
+        EXPECT_NEAR(Decibels(Rms(Part(out, 2, 4)) / noise), quiet, 8);
+    }
+}
+
+TEST(EchoCanceller, ModesDifferInWhatTheyLetThrough) {
+    const Sound farEnd = MakeSpeech(4, 2000);
+    const Sound echo = Room(7).Echo(farEnd);
+    for (const SlvMode mode : {SlvMode::FullDuplex, SlvMode::HalfDuplexFd, SlvMode::HalfDuplexTd,
+                               SlvMode::SpeakerMute, SlvMode::CustomDevice}) {
+        EXPECT_GT(Reduction(echo, Canceller(mode).Run(farEnd, echo), 2, 4), 35) << static_cast<int>(mode);
+    }
+    EXPECT_NEAR(Reduction(echo, Canceller(SlvMode::Headset).Run(farEnd, echo), 2, 4), 0, 3);
+    EXPECT_EQ(Canceller(SlvMode::HeadsetTransparent).Run(farEnd, echo), echo);
+}
+
+TEST(EchoCanceller, ALongerEchoPathIsTakenUpWhileRunning) {
+    const Sound farEnd = MakeNoise(4, 3000, 1);
+    const Sound echo = Room(7).Echo(farEnd);
+    Canceller canceller(SlvMode::FullDuplex, true);
+    canceller.Run(farEnd, echo);
+    tSlvAecParams params = canceller.canceller.GetParams(SlvMode::FullDuplex);
+    params.echoPath = 64;
+    canceller.canceller.SetParams(SlvMode::FullDuplex, params);
+    EXPECT_FALSE(canceller.canceller.GetStatus().converged);
+    EXPECT_GT(Reduction(echo, canceller.Run(farEnd, echo), 2, 4), 30);
+}
+
+TEST(PostFilter, ShiftsATone) {
+    Sound tone(2 * kSecond);
+    for (size_t i = 0; i < tone.size(); ++i) {
+        tone[i] = static_cast<int16_t>(std::lround(8000 * std::sin(2 * M_PI * 1000 * static_cast<double>(i) / kSecond)));
+    }
+    tPostFilter filter;
+    for (size_t i = 0; i < tone.size(); i += 32) filter.Process(std::span(tone).subspan(i, 32));
+    const Sound steady(tone.begin() + kSecond, tone.end());
+    EXPECT_NEAR(ToneLevel(steady, 995, kSecond), 8000, 300);
+    EXPECT_LT(ToneLevel(steady, 1000, kSecond), 200);
+}
