@@ -7,7 +7,7 @@
 #include "audio/extio/extended_io_impl.h"
 #include "audio/extio/mix_kernels.h"
 #include "audio/sample_path.h"
-#include "platform/virtual_audio.h"
+#include "platform/audio/virtual_audio.h"
 #include "support/allocation_counter.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <ctime>
 
 #include "audiodev/audio_interface.h"
-#include "platform/virtual_audio.h"
+#include "platform/audio/virtual_audio.h"
 
 namespace {
 

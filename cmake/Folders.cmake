@@ -17,7 +17,7 @@ function(zel_folder name)
   if(name STREQUAL "platform")
     # The sound back ends are a library of their own, which only their users link.
     set(sound ${sources})
-    list(FILTER sound INCLUDE REGEX "audio|rate_puller|virtual_|device_lock|pulse")
+    list(FILTER sound INCLUDE REGEX "/src/platform/audio/")
     list(REMOVE_ITEM sources ${sound})
   endif()
   if(sources)

@@ -679,7 +679,7 @@ typedef struct tZelSenderReport {
 typedef struct tZelReceiverReport {
     uint32_t age;              /* ms */
     uint32_t fraction_lost;    /* of 256, since the report before */
-    uint32_t lost;             /* packets in all */
+    int32_t lost;              /* packets in all; below 0 when more came than were sent */
     uint32_t highest_sequence; /* with the number of wraps in its upper half */
     uint32_t jitter;           /* in units of the RTP clock */
     uint32_t last_report;      /* middle 32 bits of the NTP time of the sender report answered */

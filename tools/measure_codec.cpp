@@ -13,13 +13,12 @@
 #include <string>
 #include <vector>
 
+#include "../tests/codecs/codec_reference.h"
 #include "../tests/codecs/speech_quality.h"
 #include "base/codec_types.h"
 #include "base/rate_codes.h"
 #include "codecs/builtin_codecs.h"
-#include "codecs/zant/zant_encode.h"
 #include "codecs/zant/zant_extensions.h"
-#include "codecs/zant/zant_kernels.h"
 
 namespace {
 
@@ -42,19 +41,6 @@ struct tRun {
     std::vector<int16_t> decoded;
     size_t bytes = 0;
 };
-
-// The codec takes out what lies below the voice, which turns phases. That is no error.
-std::vector<int16_t> ZantReference(const std::vector<int16_t>& speech) {
-    std::vector<int16_t> reference(speech.size() / kZantFrame * kZantFrame);
-    tZantPreProcessor filter;
-    for (size_t start = 0; start < reference.size(); start += kZantFrame) {
-        float frame[kZantFrame];
-        filter.Process(std::span<const int16_t, kZantFrame>(speech.data() + start, kZantFrame),
-                       frame);
-        zant_float_to_pcm(frame, {reference.data() + start, kZantFrame});
-    }
-    return reference;
-}
 
 // Packets of one default length each; lost ones are rebuilt from the next two where they hold
 // copies.
@@ -120,7 +106,7 @@ int main(int argc, char** argv) {
     }
     const std::vector<int16_t> speech = ReadSpeech(argv[2]);
     const std::vector<int16_t> reference =
-        codec->codecType == CT_ZANT_V2_5 ? ZantReference(speech) : speech;
+        codec->codecType == CT_ZANT_V2_5 ? ZantReference(speech) : G729Reference(speech);
     const int loss = argc > 3 ? std::atoi(argv[3]) : 0;
     const uint32_t redundancy = argc > 4 ? std::strtoul(argv[4], nullptr, 0) : 0;
     const int rate =

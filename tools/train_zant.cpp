@@ -18,7 +18,7 @@
 #include <numeric>
 #include <vector>
 
-#include "codecs/zant/zant_encode.h"
+#include "codecs/zant/zant_enc_state.h"
 #include "codecs/zant/zant_kernels.h"
 #include "codecs/zant/zant_lsf_quantiser.h"
 

@@ -30,7 +30,8 @@ std::vector<int16_t> MakeWords(uint32_t seed) {
     std::vector<int16_t> words(8 * kRate);
     for (size_t i = 0; i < words.size(); ++i) {
         const float loudness = std::max(0.0f, std::sin(static_cast<float>(i + seed * 3000) / 2000));
-        words[i] = static_cast<int16_t>(std::clamp(level(random) * loudness * 3000, -32767.0f, 32767.0f));
+        words[i] =
+            static_cast<int16_t>(std::clamp(level(random) * loudness * 3000, -32767.0f, 32767.0f));
     }
     return words;
 }
@@ -38,8 +39,8 @@ std::vector<int16_t> MakeWords(uint32_t seed) {
 // The percentage of a core that real time takes.
 void ShowShare(benchmark::State& state, size_t samplesPerIteration) {
     const double seconds = static_cast<double>(samplesPerIteration * state.iterations()) / kRate;
-    state.counters["core%"] =
-        benchmark::Counter(seconds / 100, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    state.counters["core%"] = benchmark::Counter(
+        seconds / 100, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
 template <typename Step>
@@ -84,8 +85,10 @@ void Detectors(benchmark::State& state) {
     for (tSpeechDetector& detector : speech) detector.Init(kRate, 0.3f, 20);
     for (tVoicingDetector& detector : voicing) detector.Init(kRate, 500, 1);
     RunOver(state, 32, [&](auto, auto nearEnd) {
-        for (tSpeechDetector& detector : speech) benchmark::DoNotOptimize(detector.Process(nearEnd));
-        for (tVoicingDetector& detector : voicing) benchmark::DoNotOptimize(detector.Process(nearEnd));
+        for (tSpeechDetector& detector : speech)
+            benchmark::DoNotOptimize(detector.Process(nearEnd));
+        for (tVoicingDetector& detector : voicing)
+            benchmark::DoNotOptimize(detector.Process(nearEnd));
     });
 }
 BENCHMARK(Detectors);

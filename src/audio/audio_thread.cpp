@@ -9,12 +9,6 @@ void tAudioThread::ThreadProc() {
                    errno);
     }
     while (devices_.GetTimerHandle().Wait(StopEvent())) {
-        const int32_t result = devices_.Pump();
-        if (result == kDeviceOutOfSync) {
-            path_.OnOutOfSync();
-        } else if (result != 0) {
-            failure_ = result;
-            return;
-        }
+        if (devices_.Pump() == kDeviceOutOfSync) path_.OnOutOfSync();
     }
 }

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <atomic>
-#include <cstdint>
-
 #include "audio/sample_path.h"
 #include "audiodev/audio_interface.h"
 #include "base/log.h"
@@ -18,15 +15,10 @@ public:
           path_(path) {}
     ~tAudioThread() override { Stop(); }
 
-    // Why it has ended by itself; 0 when it hasn't.
-    int32_t GetFailure() const { return failure_; }
-    void ClearFailure() { failure_ = 0; }
-
 private:
     void ThreadProc() override;
 
     tLog& log_;
     AudioInterface& devices_;
     tSamplePath& path_;
-    std::atomic<int32_t> failure_{0};
 };

@@ -114,7 +114,11 @@ void tSamplePath::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t>
         std::ranges::fill(mix.subspan(mixer_.ReadSpeaker(mix)), 0.0f);
 
         std::array<float, 2 * kMaxBlock> converted;
-        const size_t count = std::min(fromPlayback_.ProcessFloat(mix, converted), reference.size());
+        size_t count;
+        {
+            const tLockGuard audio(audioLock_);
+            count = std::min(fromPlayback_.ProcessFloat(mix, converted), reference.size());
+        }
         SampleConvertFloatToInt16(std::span(converted).first(count), reference.first(count));
         reference = reference.subspan(count);
 

@@ -84,11 +84,11 @@ public:
     virtual bool Start(const tAudioStartParams& params = {}) = 0;
     // The audio goes on for players and recorders that are still registered.
     virtual bool Stop() = 0;
-    virtual bool IsRunning() = 0;
+    virtual bool IsRunning() = 0;  // also while it waits for a lost device
 
     virtual void RunGainControl(bool run) = 0;
     virtual bool GetGainControl() = 0;
-    virtual int32_t GetAudioStatus() = 0;  // not 0: the devices have failed
+    virtual int32_t GetAudioStatus() = 0;  // not 0: a device is lost
     virtual bool IsSampleTraceOn() = 0;
     virtual bool SetSampleTrace(bool on) = 0;
     virtual bool GetAGCFreeze() = 0;
@@ -150,6 +150,7 @@ public:
     virtual bool GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) = 0;
     virtual bool SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) = 0;
 
+    // While a device is lost, these three speak of what holds when it comes back.
     virtual bool IsMicrophoneOpen() = 0;
     virtual bool MicOpen() = 0;
     virtual void MicClose() = 0;

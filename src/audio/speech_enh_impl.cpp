@@ -55,6 +55,7 @@ tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotifica
 tSpeechEnhImpl::~tSpeechEnhImpl() {
     log_.Print(kLogWarnings, "Maximum file cache usage per file = %u", tCachedFile::LargestFill());
     log_.Print(kLogWarnings, "tSpeechEnh: DELETE");
+    devices_.StopWatching();
     playback_.Stop();
     {
         // Whatever endpoints are left: they end with the mixer.
@@ -86,9 +87,18 @@ bool tSpeechEnhImpl::Start(const tAudioStartParams& params) {
     path_.SetBypass(aecDisabled_);
     path_.SetListening(true);
     if (params.modif != 1) path_.SetCapturedSamples(uint64_t{params.time} * 2);
+    // Players may have the devices already, with or without the microphone.
+    const bool wantsMicrophone = captureMode_ == CaptureMode::Required;
+    const bool fits =
+        captureMode_ == CaptureMode::Optional || devices_.IsCaptureOpen() == wantsMicrophone;
+    if (!fits && thread_.IsRunning()) StopThread();
     if (Restart()) return true;
     started_ = false;
     path_.SetListening(false);
+    if (wanted_) {
+        captureMode_ = CaptureMode::Optional;
+        StartThread();
+    }
     return false;
 }
 
@@ -156,7 +166,6 @@ int32_t tSpeechEnhImpl::StartThread() {
     if (result == 0) result = devices_.Start();
     if (result == 0) {
         path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
-        thread_.ClearFailure();
         if (thread_.Start()) return 0;
         result = kDeviceFailed;
     }
@@ -171,7 +180,11 @@ void tSpeechEnhImpl::StopThread() {
 
 void tSpeechEnhImpl::RunForPlayback() {
     const tLockGuard control(controlLock_);
-    if (!thread_.IsRunning()) Restart();
+    if (!thread_.IsRunning()) {
+        // Players need no microphone.
+        if (!started_ && captureMode_ == CaptureMode::Required) captureMode_ = CaptureMode::Optional;
+        Restart();
+    }
     // During a call the echo of what is played has to go.
     if (!started_) path_.SetBypass(true);
 }
@@ -191,6 +204,11 @@ int32_t tSpeechEnhImpl::OnCaptureData(std::span<int16_t> samples,
 int32_t tSpeechEnhImpl::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) {
     path_.OnRenderRequest(samples, reference);
     return 0;
+}
+
+int32_t tSpeechEnhImpl::GetAudioStatus() {
+    const tLockGuard control(controlLock_);
+    return wanted_ && !thread_.IsRunning() ? kDeviceFailed : 0;
 }
 
 // ---- settings
@@ -534,7 +552,13 @@ bool tSpeechEnhImpl::SetAdvControlValue(uint32_t side, uint32_t index, uint32_t 
     return devices_.SetAdvControlValue(side, index, value);
 }
 
-// The thread pauses, the speaker's device stays as it is.
+bool tSpeechEnhImpl::IsMicrophoneOpen() {
+    const tLockGuard control(controlLock_);
+    const bool isLost = wanted_ && !thread_.IsRunning();
+    return isLost ? captureMode_ != CaptureMode::None : devices_.IsCaptureOpen();
+}
+
+// Both pause the thread. Opening restarts the speaker too: its buffers pair with the microphone's.
 bool tSpeechEnhImpl::MicOpen() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicOpen()");
@@ -542,10 +566,11 @@ bool tSpeechEnhImpl::MicOpen() {
     log_.SetError(0);
     if (devices_.IsCaptureOpen()) return true;
     captureMode_ = CaptureMode::Optional;
-    if (!wanted_) return true;
+    if (!thread_.IsRunning()) return true;
     thread_.Stop();
     devices_.OpenMicrophone();
     const bool opened = devices_.IsCaptureOpen();
+    path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
     boost_.Apply();
     thread_.Start();
     path_.SyncGains();
@@ -558,10 +583,10 @@ void tSpeechEnhImpl::MicClose() {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicClose()");
     const tLockGuard state(stateLock_);
     log_.SetError(0);
+    captureMode_ = CaptureMode::None;
     if (!devices_.IsCaptureOpen()) return;
     thread_.Stop();
     boost_.Restore();
-    captureMode_ = CaptureMode::None;
     devices_.CloseMicrophone();
     duplex_.RestoreForcedMode();
     if (wanted_) thread_.Start();

@@ -48,10 +48,10 @@ private:
     bool ResetCustomMode() override;
     bool Start(const tAudioStartParams& params) override;
     bool Stop() override;
-    bool IsRunning() override { return thread_.IsRunning(); }
+    bool IsRunning() override { return wanted_; }
     void RunGainControl(bool run) override { duplex_.RunGainControl(run); }
     bool GetGainControl() override { return path_.GetGainControl(); }
-    int32_t GetAudioStatus() override { return thread_.GetFailure(); }
+    int32_t GetAudioStatus() override;
     bool IsSampleTraceOn() override;
     bool SetSampleTrace(bool on) override;
     bool GetAGCFreeze() override { return agcFreeze_; }
@@ -103,7 +103,7 @@ private:
     bool GetAdvControlName(uint32_t side, uint32_t index, std::string& name) override;
     bool GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) override;
     bool SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) override;
-    bool IsMicrophoneOpen() override { return devices_.IsCaptureOpen(); }
+    bool IsMicrophoneOpen() override;
     bool MicOpen() override;
     void MicClose() override;
     void GetMicBoost(bool& on, bool& off) override;
@@ -151,7 +151,8 @@ private:
     tPlaybackMap playback_;
 
     bool started_ = false;  // by the engine
-    bool wanted_ = false;   // by anybody: a device that comes back is opened again
+    // By anybody. Without its thread a device is lost, and is opened again when it comes back.
+    std::atomic<bool> wanted_{false};
     CaptureMode captureMode_ = CaptureMode::Required;
     std::atomic<uint32_t> captureRate_{0};  // sample rate codes
     std::atomic<uint32_t> playbackRate_{0};

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "audiodev/wave_buffer.h"
-#include "platform/audio.h"
+#include "platform/audio/audio.h"
 
 // One capture and one render device, as the pump sees them. The codes are DeviceError.
 class tiAudioDeviceInterface {

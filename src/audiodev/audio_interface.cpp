@@ -47,14 +47,18 @@ AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink
     backend_.Subscribe(*this);
 }
 
-// A message may still start a timer: its source goes first.
 AudioInterface::~AudioInterface() {
+    StopWatching();
+    Close();
+}
+
+// A message may still start a timer: its source goes first.
+void AudioInterface::StopWatching() {
     if (services_.hub) {
         backend_.Unsubscribe(*this);
         services_.hub->UnsubscribeAll(*this);
     }
     if (services_.timers) services_.timers->KillTimersOf(*this);
-    Close();
 }
 
 int32_t AudioInterface::Open(const tAudioDeviceParams& params, CaptureMode mode) {

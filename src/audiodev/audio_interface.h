@@ -16,9 +16,9 @@
 #include "base/log.h"
 #include "base/message_hub.h"
 #include "base/notification_control.h"
-#include "platform/audio.h"
+#include "platform/audio/audio.h"
+#include "platform/audio/device_lock.h"
 #include "platform/clock.h"
-#include "platform/device_lock.h"
 #include "platform/periodic_timer.h"
 
 // Goes to the client as it stands; head.size is 16 where kind and value say nothing.
@@ -83,6 +83,9 @@ public:
     ~AudioInterface() override;
     AudioInterface(const AudioInterface&) = delete;
     AudioInterface& operator=(const AudioInterface&) = delete;
+
+    // Afterwards the sink hears of no more changes. It calls this before it goes, without a lock.
+    void StopWatching();
 
     // Open leaves both devices silent, Start sets them going, Stop and Close close them; only Close
     // gives the microphone free for other processes.

@@ -3,7 +3,7 @@
 #include "audiodev/audio_device_params.h"
 #include "audiodev/wave_device_enum.h"
 #include "base/log.h"
-#include "platform/audio.h"
+#include "platform/audio/audio.h"
 #include "platform/lock.h"
 
 // Controls that a change message may name.

@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/audio.h"
+#include "platform/audio/audio.h"
 
 // One buffer of a device, with what the echo canceller hears of it.
 struct tWaveBuffer {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/audio.h"
+#include "platform/audio/audio.h"
 #include "platform/lock.h"
 
 // Which device the client has selected for one direction, and which there are. Clients know devices

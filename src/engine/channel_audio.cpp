@@ -51,11 +51,11 @@ bool tChannelAudio::Open(tiExtendedIO& io) {
 
     const uint32_t now = Clock::System().TickMs();
     const tLockGuard session(session_.GetLock());
-    tiArsCoordinator& ars = engine_.GetArs();
+    tArsCoordinator& ars = engine_.GetArs();
     ars.RegisterAudioStream(now, handle_, ars_.profile);
     ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
     ars.SetRate(now, handle_, ars_.start_rate);
-    ars.SetStreamState(now, handle_, ars_.enable != 0);
+    ars.SetStreamState(handle_, ars_.enable != 0);
     return true;
 }
 
@@ -85,7 +85,7 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
 void tChannelAudio::Close() {
     if (IsOpen()) {
         const tLockGuard session(session_.GetLock());
-        engine_.GetArs().UnregisterStream(Clock::System().TickMs(), handle_);
+        engine_.GetArs().UnregisterStream(handle_);
     }
     if (input_) input_->Release();
     input_ = nullptr;
@@ -118,7 +118,9 @@ void tChannelAudio::PushInput(bool drop) {
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
     if (GetCodecKind(packet.codecType) != CodecKind::Audio && packet.codecType != TAV_FEC) return;
-    receiveStatistics_.Update(packet, 0);
+    // A key's packets all carry the time when it went down: as arrivals they would look late, and the
+    // voice would be held back for as long as keys last.
+    if (packet.codecType != CT_DTMF) receiveStatistics_.Update(packet, 0);
     decoder_->PushPacket(packet);
 }
 
@@ -259,9 +261,9 @@ uint32_t tChannelAudio::SetArsParams(const tZelAudioArs& params) {
 
     const uint32_t now = Clock::System().TickMs();
     const tLockGuard session(session_.GetLock());
-    tiArsCoordinator& ars = engine_.GetArs();
+    tArsCoordinator& ars = engine_.GetArs();
     bool changed = (params.enable != 0) != (ars_.enable != 0);
-    if (changed) ars.SetStreamState(now, handle_, params.enable != 0);
+    if (changed) ars.SetStreamState(handle_, params.enable != 0);
     if (params.enable) {
         if (changed || params.profile != ars_.profile) {
             ars.SetAudioProfile(now, handle_, params.profile);

@@ -1,5 +1,6 @@
 // The engine as a whole: life, logs, notifications, processor load.
 #include "engine/export_frame.h"
+#include "perf/perf_monitor.h"
 
 uint32_t ZelInit() {
     return Guarded([] { return tMediaEngine::Init(); });
@@ -60,17 +61,53 @@ uint32_t zelSetNotificationHandler(tZelNotificationHandler handler, void* contex
     return result;
 }
 
-// There is no monitor yet.
+namespace {
+
+// The monitor needs neither the engine nor the API lock.
+template <typename Call>
+uint32_t WithMonitor(Call&& call) {
+    return Guarded([&]() -> uint32_t {
+        const auto monitor = tPerfMonitor::Instance();
+        if (!monitor) return ZEL_NO_ENGINE;
+        return call(*monitor);
+    });
+}
+
+tCPUMonParams ToPercent(bool on, const tPerfMonitor::tLoads& loads) {
+    return {on, loads.system * 100, loads.process * 100};
+}
+
+}  // namespace
+
 uint32_t zelCPUMonGetParams(tCPUMonParams* params) {
-    return params ? ZEL_NO_ENGINE : ZEL_INVALID;
+    if (!params) return ZEL_INVALID;
+    return WithMonitor([&](tPerfMonitor& monitor) {
+        *params = ToPercent(monitor.IsRunning(), monitor.GetThresholds());
+        return ZEL_OK;
+    });
 }
 
 uint32_t zelCPUMonGetState(tCPUMonParams* state) {
-    return state ? ZEL_NO_ENGINE : ZEL_INVALID;
+    if (!state) return ZEL_INVALID;
+    return WithMonitor([&](tPerfMonitor& monitor) {
+        *state = ToPercent(monitor.IsRunning(), monitor.GetLoads());
+        return ZEL_OK;
+    });
 }
 
 uint32_t zelCPUMonSetParams(const tCPUMonParams* params) {
-    return params ? ZEL_NO_ENGINE : ZEL_INVALID;
+    if (!params) return ZEL_INVALID;
+    // It waits for the monitor's thread, which may be waiting for the callback.
+    if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
+    return WithMonitor([&](tPerfMonitor& monitor) -> uint32_t {
+        if (!params->on) {
+            monitor.Stop();
+            return ZEL_OK;
+        }
+        const bool taken =
+            monitor.Start() && monitor.SetThresholds({params->process / 100, params->system / 100});
+        return taken ? uint32_t{ZEL_OK} : uint32_t{ZEL_FAILED};
+    });
 }
 
 namespace {

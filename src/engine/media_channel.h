@@ -22,7 +22,8 @@ class tMediaEngine;
 
 // One leg of a call: a session with its transport, the sound between it and the mixer, and the threads
 // that carry both. Called under the API lock unless a comment says otherwise. Answers are result codes.
-class tMediaChannel final : private tiSessionListener,
+class tMediaChannel final : public tiArsChannel,
+                            private tiSessionListener,
                             private tiCodecClockInfo,
                             private tiPlayoutInfo,
                             private tiTransportOwner,
@@ -85,6 +86,12 @@ public:
     uint32_t GetCollectorParams(tZelBandwidthInfo& info);
     uint32_t SetCollectorParams(const tZelBandwidthInfo& info);
     uint32_t GetHookPoint(uint32_t id, tAudioDataHook*& hook);
+
+    // tiArsChannel
+    uint32_t GetLocalSSRC() override { return session_.GetSSRC(); }
+    bool SendArsPacket(std::span<uint8_t> report) override;
+    bool GetAudioMode(tArsAudioMode& mode) override;
+    bool SetAudioMode(const tArsAudioMode& mode) override;
 
     uint32_t AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp, bool owned,
                               bool ipv6);

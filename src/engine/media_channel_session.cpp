@@ -1,6 +1,4 @@
 // What the client does with the channel's RTP session directly.
-#include <cstring>
-
 #include "engine/media_channel.h"
 #include "engine/media_engine.h"
 
@@ -8,19 +6,12 @@ namespace {
 
 constexpr uint32_t kLargestAppRtcp = 1400;
 
-// The client's records and the session's have one layout.
-template <typename To, typename From>
-To& SameRecord(From& record) {
-    static_assert(sizeof(To) == sizeof(From));
-    return reinterpret_cast<To&>(record);
-}
-
 }  // namespace
 
 uint32_t tMediaChannel::App_AddPayloadHandler(uint32_t payloadType, tZelAppRtpCallback callback,
                                               void* context) {
     const tLockGuard guard(lock_);
-    return session_.RegisterAppPayload(payloadType, reinterpret_cast<tAppRtpCallback>(callback), context);
+    return session_.RegisterAppPayload(payloadType, callback, context);
 }
 
 uint32_t tMediaChannel::App_RemovePayloadHandler(uint32_t payloadType) {
@@ -35,12 +26,12 @@ uint32_t tMediaChannel::App_RTPSend(const tZelAppRtp& packet) {
                    GetName(), state_.load());
         return ZEL_NOT_STARTED;
     }
-    return session_.AppRtpSend(SameRecord<const tAppRtpPacket>(packet));
+    return session_.AppRtpSend(packet);
 }
 
 uint32_t tMediaChannel::App_RTCPSetHandler(tZelAppRtcpCallback callback, void* context) {
     const tLockGuard guard(lock_);
-    session_.SetAppRtcpHandler(reinterpret_cast<tAppRtcpCallback>(callback), context);
+    session_.SetAppRtcpHandler(callback, context);
     return ZEL_OK;
 }
 
@@ -60,13 +51,13 @@ uint32_t tMediaChannel::App_RTCPSend(const tZelAppRtcp& packet) {
         log_.Print(kLogErrors, "%s: tMediaChannel::App_RTCPSend: RTCP is disabled", GetName());
         return ZEL_RTCP_DISABLED;
     }
-    return session_.AppRtcpSend(SameRecord<const tAppRtcpPacket>(packet));
+    return session_.AppRtcpSend(packet);
 }
 
 uint32_t tMediaChannel::RTP_GetChannelInfo(tZelSdesInfo& info) {
     const tLockGuard guard(lock_);
     const bool wantsTime = (info.mask & ZEL_INFO_RTP_TIME) != 0;
-    if (const uint32_t result = session_.GetChannelInfo(SameRecord<tSdesInfo>(info))) {
+    if (const uint32_t result = session_.GetChannelInfo(info)) {
         log_.Print(kLogErrors, "%s: tMediaChannel::RTP_GetChannelInfo: can't get channel info", GetName());
         return result;
     }
@@ -82,7 +73,7 @@ uint32_t tMediaChannel::RTP_GetChannelInfo(tZelSdesInfo& info) {
 uint32_t tMediaChannel::RTP_SetChannelInfo(tZelSdesInfo& info) {
     const tLockGuard guard(lock_);
     if (transport_) info.mask &= ~uint32_t{ZEL_INFO_SSRC};
-    const uint32_t result = session_.SetChannelInfo(SameRecord<tSdesInfo>(info));
+    const uint32_t result = session_.SetChannelInfo(info);
     if (result != ZEL_OK) {
         log_.Print(kLogErrors, "%s: tMediaChannel::RTP_SetChannelInfo: can't set channel info", GetName());
     }
@@ -98,7 +89,7 @@ uint32_t tMediaChannel::RTP_GetParticipantInfo(uint32_t participant, tZelSdesInf
         return ZEL_NOT_STARTED;
     }
     const bool wantsTime = (info.mask & ZEL_INFO_RTP_TIME) != 0;
-    if (const uint32_t result = session_.GetPeerInfo(participant, SameRecord<tSdesInfo>(info))) {
+    if (const uint32_t result = session_.GetPeerInfo(participant, info)) {
         log_.Print(kLogErrors, "%s: tMediaChannel::RTP_GetParticipantInfo: can't get participant info",
                    GetName());
         return result;
@@ -118,7 +109,7 @@ uint32_t tMediaChannel::RTP_GetParticipantInfo(uint32_t participant, tZelSdesInf
 
 uint32_t tMediaChannel::RTCP_GetChannelReport(tZelSenderReport& report) {
     const tLockGuard guard(lock_);
-    return session_.GetLastSenderReport(SameRecord<tSenderReport>(report));
+    return session_.GetLastSenderReport(report);
 }
 
 uint32_t tMediaChannel::RTCP_GetParticipantReports(uint32_t participant,
@@ -132,10 +123,7 @@ uint32_t tMediaChannel::RTCP_GetParticipantReports(uint32_t participant,
                    GetName(), state_.load());
         return ZEL_NOT_STARTED;
     }
-    static_assert(sizeof(tZelReceiverReport) == sizeof(tReceptionReport));
-    return session_.GetPeerReports(participant, reinterpret_cast<tReceptionReport*>(aboutParticipant),
-                                   reinterpret_cast<tSenderReport*>(sent),
-                                   reinterpret_cast<tReceptionReport*>(aboutChannel));
+    return session_.GetPeerReports(participant, aboutParticipant, sent, aboutChannel);
 }
 
 uint32_t tMediaChannel::SetEncryption(bool on) {

@@ -100,6 +100,7 @@ uint32_t tMediaChannel::PushMediaPacket(uint32_t kind, std::span<const uint8_t> 
     if (kind > ZEL_PACKET_RTCP) return ZEL_INVALID;
     const tLockGuard guard(lock_);
     if (kinds_ == 0) return ZEL_NO_CHANNEL;
+    if (packet.empty()) return ZEL_FAILED;  // nothing for the client's cipher either
     // The session works in place, and the client's bytes are not ours to change.
     pushed_.assign(packet.begin(), packet.end());
     const bool taken = kind == ZEL_PACKET_RTP ? session_.ReceiveRtp({}, pushed_)

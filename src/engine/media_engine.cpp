@@ -6,6 +6,7 @@
 #include "engine/process_state.h"
 #include "engine/stream_player.h"
 #include "engine/stream_recorder.h"
+#include "perf/perf_monitor.h"
 
 namespace {
 
@@ -31,6 +32,7 @@ uint32_t tMediaEngine::Init() {
     setenv("KMP_WARNINGS", "0", 1);
 
     tLockGuard api(ApiLock());
+    CreatePerfMonitor();
     auto engine = std::make_unique<tMediaEngine>();
     const uint32_t result = engine->Open(kAudio | kVideo);
     if (result == ZEL_OK) {
@@ -61,6 +63,7 @@ void tMediaEngine::Destroy(std::unique_ptr<tMediaEngine> engine) {
     {
         const tLockGuard api(ApiLock());
         engine.reset();
+        DestroyPerfMonitor();
     }
     EngineEvents().Finish();
 }

@@ -12,7 +12,7 @@
 #include "engine/engine_audio.h"
 #include "engine/media_channel.h"
 #include "engine/object_registry.h"
-#include "media/ars_interface.h"
+#include "media/ars/ars_coordinator.h"
 
 // The one object behind the public interface: owns the log, the pool, the notification and message
 // threads, the audio part, the client's objects and the numbering of the channels. Called under the
@@ -49,7 +49,7 @@ public:
     tMessageHub& GetMessages() { return messages_; }
     tObjectRegistry& GetObjects() { return objects_; }
     tEngineAudio* GetAudio() { return &audio_; }
-    tiArsCoordinator& GetArs() { return ars_; }
+    tArsCoordinator& GetArs() { return ars_; }
 
     // Ends the players and recorders that are bound to a channel.
     void StopStreamsOf(uint32_t channel);
@@ -66,7 +66,7 @@ private:
     tObjectRegistry objects_;
     tNotificationControl notifications_;
     tMessageHub messages_{&log_};
-    tNoArsCoordinator ars_;
+    tArsCoordinator ars_{log_, [this](uint32_t handle) { return FindChannel(handle); }};
     tEngineAudio audio_{*this};
     std::atomic<bool> sampleTrace_{false};
     uint32_t open_ = 0;  // kinds that may have channels

@@ -51,9 +51,8 @@ tClassDecision::State tClassDecision::Step(bool speech, float loudness) {
             stateMs_ += kFrameMs;
             return stateMs_ >= kVoicedMs ? State::Voiced : State::BecomingVoiced;
         case State::Hangover:
-            return StepHangover(speech);
         case State::VoicedHangover:
-            return StepVoicedHangover(speech);
+            return StepHangover(speech);
     }
     return State::Silence;
 }
@@ -95,17 +94,11 @@ tClassDecision::State tClassDecision::StepHangover(bool speech) {
         return saved_;
     }
     creditMs_ -= kFrameMs;
+    if (state_ == State::VoicedHangover) return StepVoicedHangover();
     return creditMs_ <= 0 || inHangoverMs_ >= hangoverMs_ ? State::Silence : State::Hangover;
 }
 
-tClassDecision::State tClassDecision::StepVoicedHangover(bool speech) {
-    inHangoverMs_ += kFrameMs;
-    stateMs_ += kFrameMs;
-    if (speech) {
-        creditMs_ = 0;
-        return saved_;
-    }
-    creditMs_ -= kFrameMs;
+tClassDecision::State tClassDecision::StepVoicedHangover() {
     State next = State::VoicedHangover;
     if (inHangoverMs_ >= hangoverMs_) {
         next = State::Silence;

@@ -37,7 +37,7 @@ private:
     State StepQuiet(bool speech, float loudness);
     State StepSpeech(bool speech, float loudness, bool periodic);
     State StepHangover(bool speech);
-    State StepVoicedHangover(bool speech);
+    State StepVoicedHangover();
     State BeginHangover(bool periodic);
     int32_t Output() const;
 

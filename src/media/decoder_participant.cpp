@@ -120,7 +120,7 @@ bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
 tPooledPacket tDecoderParticipant::CompleteRebuilt(const RTP_Packet& packet) {
     tPooledPacket copy = CopyToPool(context_.packets, packet);
     if (!copy || !context_.afterFec || !context_.afterFec->ProcessAfterFEC(*copy)) return nullptr;
-    // Keys are protected like voice, but have no place in the sound.
+    // Other senders protect their keys as well; those have no place in the sound.
     return IsVoice(copy->codecType) ? std::move(copy) : nullptr;
 }
 

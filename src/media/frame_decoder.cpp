@@ -20,15 +20,24 @@ std::unique_ptr<tFrameDecoder> tFrameDecoder::Create(const tDecoderCodecList& co
 }
 
 tFrameDecoder::tFrameDecoder(std::unique_ptr<tiSoundDecoder> codec)
-    : codec_(std::move(codec)),
-      recovery_(codec_->GetExtension()),
-      rateCode_(codec_->GetRateCode()),
-      rateX10_(GetSampleRateX10(rateCode_)),
-      frame_(std::min<size_t>(codec_->GetPcmSize(codec_->GetDefaultFrameCount()) / 2, kLongestPacket)),
-      concealsItself_(codec_->GetClass()->ConcealsLoss() ||
-                      (rateCode_ != kRate8000 && rateCode_ != kRate16000)) {
-    const size_t longest = codec_->GetPcmSize(codec_->GetClass()->GetMaxFramesPerPacket()) / 2;
-    maxPacket_ = std::clamp(std::max(longest, frame_), kUsualMaxPacket, kLongestPacket);
+    : codec_(std::move(codec)), recovery_(codec_->GetExtension()) {
+    AdoptRate();
+}
+
+// A client's codec may change its rate with any packet.
+void tFrameDecoder::AdoptRate() {
+    const uint32_t code = codec_->GetRateCode();
+    const uint32_t rate = GetSampleRateX10(code);
+    if (code == rateCode_ || rate == 0) return;
+    rateCode_ = code;
+    rateX10_ = rate;
+    const tiSoundDecoderClass& type = *codec_->GetClass();
+    const auto samples = [&](uint32_t frames) { return size_t{codec_->GetPcmSize(frames)} / 2; };
+    frame_ = std::min(samples(codec_->GetDefaultFrameCount()), kLongestPacket);
+    maxPacket_ = std::clamp(std::max(samples(type.GetMaxFramesPerPacket()), frame_), kUsualMaxPacket,
+                            kLongestPacket);
+    concealsItself_ = type.ConcealsLoss() || (code != kRate8000 && code != kRate16000);
+    concealerBlock_ = 0;
 }
 
 uint32_t tFrameDecoder::Ticks(size_t samples) const {
@@ -66,6 +75,7 @@ bool tFrameDecoder::PrepareConcealer(size_t samples) {
 
 size_t tFrameDecoder::Decode(std::span<int16_t> out, std::span<const uint8_t> payload) {
     size_t samples = std::min<size_t>(codec_->Decode(out, payload, false) / 2, out.size());
+    AdoptRate();
     if (!concealsItself_) {
         if (samples == 0) {
             samples = std::min(frame_, out.size());
@@ -80,8 +90,8 @@ size_t tFrameDecoder::Decode(std::span<int16_t> out, std::span<const uint8_t> pa
 }
 
 size_t tFrameDecoder::Conceal(std::span<int16_t> out) {
-    size_t samples = concealsItself_ ? std::min<size_t>(codec_->Decode(out, {}, true) / 2, out.size())
-                                     : ConcealOwn(out);
+    size_t samples = concealsItself_ ? 0 : ConcealOwn(out);
+    if (samples == 0) samples = std::min<size_t>(codec_->Decode(out, {}, true) / 2, out.size());
     const bool silent = samples == 0 || !concealOutput_;
     // Time goes on also where nobody can make up a sound.
     if (samples == 0) samples = std::min(frame_, out.size());

@@ -27,6 +27,7 @@ public:
     uint32_t Ticks(size_t samples) const;
     uint32_t FrameTicks() const { return Ticks(lastDecoded_ ? lastDecoded_ : frame_); }
     uint32_t FramesPerPacket() const;
+    // How much room Decode may need.
     size_t MaxPacket() const { return maxPacket_; }
 
     bool HasInbandFec() const { return recovery_ != nullptr; }
@@ -37,16 +38,17 @@ public:
 
 private:
     explicit tFrameDecoder(std::unique_ptr<tiSoundDecoder> codec);
+    void AdoptRate();
     bool PrepareConcealer(size_t samples);
     size_t ConcealOwn(std::span<int16_t> out);
 
     std::unique_ptr<tiSoundDecoder> codec_;
     tiZantRecovery* const recovery_;
-    const uint32_t rateCode_;
-    const uint32_t rateX10_;
-    const size_t frame_;      // a packet of the usual length
-    size_t maxPacket_;
-    const bool concealsItself_;
+    uint32_t rateCode_ = 0;
+    uint32_t rateX10_ = 0;
+    size_t frame_ = 0;  // a packet of the usual length
+    size_t maxPacket_ = 0;
+    bool concealsItself_ = false;
     bool concealOutput_ = true;
     size_t lastDecoded_ = 0;  // of the last payload
     tPitchConcealer concealer_;

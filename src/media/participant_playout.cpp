@@ -270,6 +270,7 @@ bool tParticipantPlayout::DecodeNext() {
     SelectCodec(*packet);
     if (decoder_) {
         if (packet->marker) decoder_->Reset();  // a talk spurt starts afresh
+        Grow(decoded_, decoder_->MaxPacket());
         StoreFrame(decoder_->Decode(decoded_, {packet->payload, packet->payloadSize}));
     } else {
         LogPrintfSafe(log_, kLogErrors, "Participant %u: Cannot create decoder for Payload type %u",
@@ -283,10 +284,7 @@ void tParticipantPlayout::SelectCodec(const RTP_Packet& packet) {
     payloadType_ = packet.payloadType;
     if (decoder_ && packet.codecType == codecType_) return;
     decoder_ = tFrameDecoder::Create(codecs_, packet.codecType);
-    if (decoder_) {
-        decoder_->SetConcealOutput(lossConcealment_);
-        Grow(decoded_, decoder_->MaxPacket());
-    }
+    if (decoder_) decoder_->SetConcealOutput(lossConcealment_);
     if (packet.codecType == codecType_) return;
     LogPrintfSafe(log_, kLogWarnings,
                   decoder_ ? "Part[%u] CT changed: %u (old %u)" : "Part[%u] unknown CT: %u (old %u)",

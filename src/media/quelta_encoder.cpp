@@ -89,7 +89,10 @@ bool tQueltaEncoder::GetClockInfo(tClockInfo& info) const {
 
 void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {
     tLockGuard guard(lock_);
-    if (!instance_) return;
+    if (!instance_) {
+        filled_ = 0;
+        return;
+    }
     const size_t packet = instance_->InputSamples(grouping_);
     const uint32_t duration = instance_->TimestampIncrement(grouping_);
     if (packet == 0) return;
@@ -318,7 +321,6 @@ bool tQueltaEncoder::SetCurrCodec(uint32_t codecType) {
     if (codecType == codecType_) return true;
     if (codecType != 0 && !codecs_.Find(codecType)) return false;
     instance_.reset();
-    filled_ = 0;
     codecType_ = 0;
     if (codecType == 0) return true;
 

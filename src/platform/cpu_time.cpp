@@ -22,9 +22,15 @@ int64_t ProcessorCount() {
 
 }  // namespace
 
-int64_t GetPerfCounter() { return Read(CLOCK_MONOTONIC); }
-int64_t GetThreadCpuTicks() { return Read(CLOCK_THREAD_CPUTIME_ID) / ProcessorCount(); }
-int64_t GetProcessCpuTicks() { return Read(CLOCK_PROCESS_CPUTIME_ID) / ProcessorCount(); }
+int64_t GetPerfCounter() {
+    return Read(CLOCK_MONOTONIC);
+}
+int64_t GetThreadCpuTicks() {
+    return Read(CLOCK_THREAD_CPUTIME_ID) / ProcessorCount();
+}
+int64_t GetProcessCpuTicks() {
+    return Read(CLOCK_PROCESS_CPUTIME_ID) / ProcessorCount();
+}
 
 int64_t GetSystemIdleTicks() {
     std::FILE* const file = std::fopen("/proc/stat", "re");

@@ -43,8 +43,6 @@ enum class LockRank : int {
     DeviceCapture,
     DeviceRender,
     Audio,
-    AudioIo,
-    Processing,
     Participant,
     JitterBuffer,
 

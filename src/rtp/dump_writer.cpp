@@ -6,7 +6,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/thread.h"
-#include "rtp/rtp_library.h"
+#include "rtp/big_endian.h"
 
 std::array<uint8_t, 6> MakeDumpHeader(uint32_t tickMs, size_t length) {
     std::array<uint8_t, 6> header;

@@ -3,27 +3,11 @@
 #include <algorithm>
 #include <bit>
 
+#include "rtp/big_endian.h"
+
 namespace {
 
 constexpr uint32_t kInterleaveBit = 1u << 15;
-
-uint16_t Get16(const uint8_t* bytes) {
-    return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
-}
-
-void Put16(uint8_t* out, uint32_t value) {
-    out[0] = static_cast<uint8_t>(value >> 8);
-    out[1] = static_cast<uint8_t>(value);
-}
-
-uint32_t Get32(const uint8_t* bytes) {
-    return uint32_t{Get16(bytes)} << 16 | Get16(bytes + 2);
-}
-
-void Put32(uint8_t* out, uint32_t value) {
-    Put16(out, value >> 16);
-    Put16(out + 2, value);
-}
 
 }  // namespace
 
@@ -57,14 +41,14 @@ void RTP_WriteFecHeader(const RTP_Packet& packet,
     uint8_t* const out = wire.data();
     out[0] = static_cast<uint8_t>(0x80 | packet.fecRow0 >> 2);
     out[1] = static_cast<uint8_t>((packet.fecRow1 & 0x80) | (packet.payloadType & 127));
-    Put16(out + 2, packet.sequence);
-    Put32(out + 4, static_cast<uint32_t>(packet.rtpTimestamp));
-    Put32(out + 8, packet.ssrc);
-    Put16(out + 12, packet.fecSnBase);
+    WriteBig16(out + 2, packet.sequence);
+    WriteBig32(out + 4, static_cast<uint32_t>(packet.rtpTimestamp));
+    WriteBig32(out + 8, packet.ssrc);
+    WriteBig16(out + 12, packet.fecSnBase);
     std::copy_n(packet.fecRowLength.data(), 2, out + 14);
     out[16] = packet.fecRow1 & 0x7F;
     out[17] = static_cast<uint8_t>((packet.fecRow0 & 3) << 6 | (packet.fecCode >> 16 & 0x3F));
-    Put16(out + 18, packet.fecCode);
+    WriteBig16(out + 18, packet.fecCode);
     std::copy_n(packet.fecRowTimestamp.data(), 4, out + 20);
 }
 
@@ -73,13 +57,13 @@ void RTP_ReadFecHeader(RTP_Packet& packet,
     const uint8_t* const in = wire.data();
     packet.isFec = 1;
     packet.payloadType = in[1] & 127;
-    packet.sequence = Get16(in + 2);
-    packet.rtpTimestamp = Get32(in + 4);
-    packet.ssrc = Get32(in + 8);
+    packet.sequence = ReadBig16(in + 2);
+    packet.rtpTimestamp = ReadBig32(in + 4);
+    packet.ssrc = ReadBig32(in + 8);
     packet.fecRow0 = static_cast<uint8_t>((in[0] & 0x3F) << 2 | in[17] >> 6);
     packet.fecRow1 = static_cast<uint8_t>((in[1] & 0x80) | (in[16] & 0x7F));
-    packet.fecSnBase = Get16(in + 12);
+    packet.fecSnBase = ReadBig16(in + 12);
     std::copy_n(in + 14, 2, packet.fecRowLength.data());
-    packet.fecCode = uint32_t{in[17] & 0x3Fu} << 16 | Get16(in + 18);
+    packet.fecCode = uint32_t{in[17] & 0x3Fu} << 16 | ReadBig16(in + 18);
     std::copy_n(in + 20, 4, packet.fecRowTimestamp.data());
 }

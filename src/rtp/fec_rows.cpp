@@ -41,35 +41,48 @@ alignas(64) constexpr std::array<uint8_t, 64> kCoverEnd = [] {
     return mask;
 }();
 
-__attribute__((target("avx2"))) inline void AddVector(uint8_t* out, __m256i bytes, __m256i low,
-                                                      __m256i high) {
+struct VectorTables {
+    __m256i low;
+    __m256i high;
+};
+
+__attribute__((target("avx2"))) inline __m256i MultiplyVector(__m256i bytes,
+                                                              const VectorTables& tables) {
     const __m256i half = _mm256_set1_epi8(15);
-    const __m256i lowProduct = _mm256_shuffle_epi8(low, _mm256_and_si256(bytes, half));
-    const __m256i highProduct =
-        _mm256_shuffle_epi8(high, _mm256_and_si256(_mm256_srli_epi16(bytes, 4), half));
+    return _mm256_xor_si256(
+        _mm256_shuffle_epi8(tables.low, _mm256_and_si256(bytes, half)),
+        _mm256_shuffle_epi8(tables.high, _mm256_and_si256(_mm256_srli_epi16(bytes, 4), half)));
+}
+
+__attribute__((target("avx2"))) inline void AddVector(uint8_t* out, __m256i bytes,
+                                                      const VectorTables& tables) {
     auto* const place = reinterpret_cast<__m256i*>(out);
-    const __m256i sum = _mm256_xor_si256(_mm256_loadu_si256(place), lowProduct);
-    _mm256_storeu_si256(place, _mm256_xor_si256(sum, highProduct));
+    const __m256i sum = _mm256_xor_si256(_mm256_loadu_si256(place), MultiplyVector(bytes, tables));
+    _mm256_storeu_si256(place, sum);
 }
 
 // For 32 bytes and more.
-__attribute__((target("avx2"))) void AddRowVector(uint8_t* out, const uint8_t* in, size_t size,
-                                                  const Products& products) {
-    const auto* const tables = reinterpret_cast<const __m128i*>(&products);
-    const __m256i low = _mm256_broadcastsi128_si256(_mm_load_si128(tables));
-    const __m256i high = _mm256_broadcastsi128_si256(_mm_load_si128(tables + 1));
+__attribute__((target("avx2"))) uint64_t AddRowVector(uint8_t* out, const uint8_t* in, size_t size,
+                                                      const Products& products, uint64_t header) {
+    const auto* const halves = reinterpret_cast<const __m128i*>(&products);
+    const VectorTables tables = {_mm256_broadcastsi128_si256(_mm_load_si128(halves)),
+                                 _mm256_broadcastsi128_si256(_mm_load_si128(halves + 1))};
     size_t done = 0;
     for (; done + 32 <= size; done += 32) {
-        AddVector(out + done, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(in + done)), low,
-                  high);
+        AddVector(out + done, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(in + done)),
+                  tables);
     }
-    if (done == size) return;
-    // Once more over the end; what was added already counts as zeros.
-    const size_t last = size - 32;
-    const __m256i fresh =
-        _mm256_loadu_si256(reinterpret_cast<const __m256i*>(kCoverEnd.data() + 32 - (done - last)));
-    const __m256i bytes = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(in + last));
-    AddVector(out + last, _mm256_and_si256(bytes, fresh), low, high);
+    if (done != size) {
+        // Once more over the end; what was added already counts as zeros.
+        const size_t last = size - 32;
+        const __m256i fresh = _mm256_loadu_si256(
+            reinterpret_cast<const __m256i*>(kCoverEnd.data() + 32 - (done - last)));
+        const __m256i bytes = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(in + last));
+        AddVector(out + last, _mm256_and_si256(bytes, fresh), tables);
+    }
+    const __m256i product =
+        MultiplyVector(_mm256_set1_epi64x(static_cast<int64_t>(header)), tables);
+    return static_cast<uint64_t>(_mm256_extract_epi64(product, 0));
 }
 
 const bool hasVector = __builtin_cpu_supports("avx2");
@@ -77,16 +90,23 @@ const bool hasVector = __builtin_cpu_supports("avx2");
 
 }  // namespace
 
-void AddRowPlain(uint8_t* out, const uint8_t* in, size_t size, uint8_t factor) {
+uint64_t AddRowPlain(uint8_t* out, const uint8_t* in, size_t size, uint8_t factor,
+                     uint64_t header) {
     const Products& products = kProducts[factor];
-    for (size_t i = 0; i < size; ++i) {
-        out[i] ^= products.low[in[i] & 15] ^ products.high[in[i] >> 4];
+    const auto multiply = [&](uint64_t byte) {
+        return static_cast<uint8_t>(products.low[byte & 15] ^ products.high[byte >> 4 & 15]);
+    };
+    for (size_t i = 0; i < size; ++i) out[i] ^= multiply(in[i]);
+    uint64_t product = 0;
+    for (int shift = 0; shift < 64; shift += 8) {
+        product |= uint64_t{multiply(header >> shift)} << shift;
     }
+    return product;
 }
 
-void AddRow(uint8_t* out, const uint8_t* in, size_t size, uint8_t factor) {
+uint64_t AddRow(uint8_t* out, const uint8_t* in, size_t size, uint8_t factor, uint64_t header) {
 #if defined(__x86_64__)
-    if (hasVector && size >= 32) return AddRowVector(out, in, size, kProducts[factor]);
+    if (hasVector && size >= 32) return AddRowVector(out, in, size, kProducts[factor], header);
 #endif
-    AddRowPlain(out, in, size, factor);
+    return AddRowPlain(out, in, size, factor, header);
 }

@@ -5,6 +5,8 @@
 #include <bit>
 #include <optional>
 
+#include "base/codec_types.h"
+#include "rtp/big_endian.h"
 #include "rtp/fec_packet_list.h"
 #include "rtp/fec_rows.h"
 #include "rtp/reed_solomon.h"
@@ -16,40 +18,37 @@
 
 namespace {
 
-constexpr uint32_t kRowHeader = 8;
-constexpr uint32_t kMaxContent = 4096 - kRowHeader;
+constexpr uint32_t kMaxContent = 4096 - 8;
 constexpr uint32_t kMaxRows = tFecScheme::kMaxData + tFecScheme::kMaxParity;
 
-using tRowHeader = std::array<uint8_t, kRowHeader>;
 using tFactors = std::array<std::array<uint8_t, kMaxRows>, tFecScheme::kMaxParity>;
 
 // A packet seen as a row. What it has of contributing sources counts as zeros.
 struct tRowView {
-    tRowHeader header;
+    uint64_t header;  // the first byte on top
     const uint8_t* payload;
     uint32_t payloadSize;
     uint32_t payloadAt;  // behind the header
 };
 
-// A row that is a sum. The content begins on a vector's boundary, the header ends there, and the
-// whole can leave as a parity packet: the wire wants the content behind 24 bytes.
+// A row that is a sum. The content begins on a vector's boundary and can leave as a parity packet:
+// the wire wants it behind 24 bytes.
 struct alignas(32) tRow {
     static constexpr uint32_t kLead = 32;
     std::array<uint8_t, kLead + kMaxContent> buffer{};
+    uint64_t header = 0;
 
     uint8_t* Content() { return buffer.data() + kLead; }
-    uint8_t* Header() { return Content() - kRowHeader; }
     uint8_t* Packet() { return Content() - RTP_Packet::kFecHeaderSize; }
 
     void Clear(uint32_t contentSize) {
-        std::fill_n(buffer.data(), kLead + contentSize, uint8_t{0});
+        header = 0;
+        std::fill_n(Content(), contentSize, uint8_t{0});
     }
     void Add(const tRowView& view, uint8_t factor) {
         if (factor == 0) return;
-        std::array<uint8_t, kLead> header{};  // a whole vector: zeros add nothing
-        std::ranges::copy(view.header, header.end() - kRowHeader);
-        AddRow(buffer.data(), header.data(), header.size(), factor);
-        AddRow(Content() + view.payloadAt, view.payload, view.payloadSize, factor);
+        header ^=
+            AddRow(Content() + view.payloadAt, view.payload, view.payloadSize, factor, view.header);
     }
 };
 
@@ -57,29 +56,20 @@ uint64_t ContentSize(const RTP_Packet& packet) {
     return uint64_t{packet.payloadSize} + 4 * packet.csrcCount;
 }
 
-tRowView ViewData(const RTP_Packet& packet) {
+inline tRowView ViewData(const RTP_Packet& packet) {
     const auto length = static_cast<uint32_t>(ContentSize(packet));
-    const auto time = static_cast<uint32_t>(packet.rtpTimestamp);
-    const tRowHeader header = {
-        static_cast<uint8_t>((packet.csrcCount & 15) << 2),
-        static_cast<uint8_t>((packet.marker & 1) << 7 | (packet.payloadType & 127)),
-        static_cast<uint8_t>(length >> 8),
-        static_cast<uint8_t>(length),
-        static_cast<uint8_t>(time >> 24),
-        static_cast<uint8_t>(time >> 16),
-        static_cast<uint8_t>(time >> 8),
-        static_cast<uint8_t>(time)};
+    const uint64_t header = uint64_t{packet.csrcCount & 15u} << 58 |
+                            uint64_t{packet.marker & 1u} << 55 |
+                            uint64_t{packet.payloadType & 127u} << 48 | uint64_t{length} << 32 |
+                            static_cast<uint32_t>(packet.rtpTimestamp);
     return {header, packet.payload, packet.payloadSize, 4u * packet.csrcCount};
 }
 
 tRowView ViewParity(const RTP_Packet& packet) {
-    const auto& length = packet.fecRowLength;
-    const auto& time = packet.fecRowTimestamp;
-    return {
-        {packet.fecRow0, packet.fecRow1, length[0], length[1], time[0], time[1], time[2], time[3]},
-        packet.payload,
-        packet.payloadSize,
-        0};
+    const uint64_t header = uint64_t{packet.fecRow0} << 56 | uint64_t{packet.fecRow1} << 48 |
+                            uint64_t{ReadBig16(packet.fecRowLength.data())} << 32 |
+                            ReadBig32(packet.fecRowTimestamp.data());
+    return {header, packet.payload, packet.payloadSize, 0};
 }
 
 std::optional<tReedSolomon> MakeCode(const tFecScheme& scheme) {
@@ -99,6 +89,7 @@ struct tRSEncoder::State {
     uint32_t source = 0;
 
     uint16_t paritySequence = 0;
+    RTP_Packet out;  // used again: clearing one takes as long as protecting a small packet
     tFecPacketList pending{tFecScheme::kMaxParity *
                            tFecPacketList::EntrySize(RTP_Packet::kFecHeaderSize + kMaxContent)};
 };
@@ -146,7 +137,7 @@ void tRSEncoder::Reset() {
 bool tRSEncoder::Encode(const RTP_Packet& packet, tiPacketSink* sender) {
     if (!scheme_.IsOn()) return true;
     State& group = *state_;
-    if (sender) SendPending(*sender);
+    if (sender && group.pending.Count() != 0) SendPending(*sender);
     const auto expected = static_cast<uint16_t>(group.firstSequence + group.count);
     if (group.count && packet.sequence != expected) DropGroup();
 
@@ -191,8 +182,8 @@ void tRSEncoder::SendParity(uint64_t timestamp, tiPacketSink& sender) {
     State& group = *state_;
     for (uint32_t i = 0; i < scheme_.parityCount; ++i) {
         tRow& row = group.parity[i];
-        const uint8_t* const header = row.Header();
-        RTP_Packet packet;
+        RTP_Packet& packet = group.out;
+        packet.codecType = CT_NONE;  // the sender sets it
         packet.source = group.source;
         packet.buffer = row.Packet();
         packet.payload = row.Content();
@@ -201,10 +192,10 @@ void tRSEncoder::SendParity(uint64_t timestamp, tiPacketSink& sender) {
         packet.sequence = group.paritySequence++;
         packet.mediaTimestamp = packet.rtpTimestamp = timestamp;
         packet.isFec = 1;
-        packet.fecRow0 = header[0];
-        packet.fecRow1 = header[1];
-        packet.fecRowLength = {header[2], header[3]};
-        packet.fecRowTimestamp = {header[4], header[5], header[6], header[7]};
+        packet.fecRow0 = static_cast<uint8_t>(row.header >> 56);
+        packet.fecRow1 = static_cast<uint8_t>(row.header >> 48);
+        WriteBig16(packet.fecRowLength.data(), static_cast<uint32_t>(row.header >> 32));
+        WriteBig32(packet.fecRowTimestamp.data(), static_cast<uint32_t>(row.header));
         packet.fecSnBase = group.firstSequence;
         tFecScheme::Build(scheme_, packet.fecCode, i);
         packet.packetSize = RTP_WireSize(packet);
@@ -315,9 +306,9 @@ uint32_t tRSDecoder::Decode(std::span<const RTP_Packet* const> data,
 
 uint32_t tRSDecoder::Deliver(const RTP_Packet& parity, tiPacketSink& sink) {
     for (uint32_t i = 0; i < group_->missingCount; ++i) {
-        uint8_t* const row = group_->rebuilt[i].Header();
-        const uint32_t csrcCount = row[0] >> 2;
-        const uint32_t length = uint32_t{row[2]} << 8 | row[3];
+        tRow& row = group_->rebuilt[i];
+        const auto csrcCount = static_cast<uint32_t>(row.header >> 58);
+        const uint32_t length = row.header >> 32 & 0xFFFF;
         if (csrcCount > RTP_Packet::kMaxCsrcs || length < 4 * csrcCount ||
             length > parity.payloadSize) {
             return i;
@@ -328,13 +319,12 @@ uint32_t tRSDecoder::Deliver(const RTP_Packet& parity, tiPacketSink& sink) {
         packet.participantKey = parity.participantKey;
         packet.streamKey = parity.streamKey;
         packet.csrcCount = static_cast<uint8_t>(csrcCount);
-        packet.marker = row[1] >> 7;
-        packet.payloadType = row[1] & 127;
+        packet.marker = row.header >> 55 & 1;
+        packet.payloadType = row.header >> 48 & 127;
         packet.codecType = packet.payloadType;
-        packet.payload = row + kRowHeader + 4 * csrcCount;
+        packet.payload = row.Content() + 4 * csrcCount;
         packet.payloadSize = length - 4 * csrcCount;
-        packet.mediaTimestamp = packet.rtpTimestamp =
-            uint32_t{row[4]} << 24 | row[5] << 16 | row[6] << 8 | row[7];
+        packet.mediaTimestamp = packet.rtpTimestamp = static_cast<uint32_t>(row.header);
         packet.sequence = static_cast<uint16_t>(parity.fecSnBase + group_->missing[i]);
         packet.recovered = 1;
         packet.packetSize = RTP_WireSize(packet);

@@ -176,7 +176,7 @@ RTP_Error ParseBye(Parser& parser) {
         if (link == nullptr || !IsHostOf(*link, parser.sender)) continue;
         bye.source = link->peer->id;
         RTP_ReleaseSource(parser.channel, *link);
-        RTP_RememberDeparted(parser.channel, bye.ssrc, parser.now);
+        parser.channel.departed[bye.ssrc] = parser.now;
     }
     return RTP_Error::Ok;
 }

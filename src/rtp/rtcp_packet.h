@@ -76,8 +76,8 @@ struct RTCP_Packet {
     uint32_t octetCount = 0;
 
     std::array<char, 4> name{};  // of an APP
-    std::span<const uint8_t>
-        data;  // APP data, feedback information, BYE reason or report extension
+    // APP data, feedback information, BYE reason or report extension.
+    std::span<const uint8_t> data;
 
     std::vector<RTCP_ReportBlock> reports;
     std::vector<RTCP_SdesChunk> chunks;

@@ -127,6 +127,16 @@ void MakeSdes(const RTP_Channel& channel, RTCP_Packet& record) {
         {channel.ssrc, channel.id, 0, static_cast<uint32_t>(record.items.size())});
 }
 
+// When sources leave, the next report comes earlier by their share. Else a flood of strangers would
+// keep reports back for hours after it has passed.
+void ReconsiderNextReport(RTP_ReportTiming& timing, uint32_t members, uint32_t now) {
+    if (members < timing.members && timing.next - timing.last > now - timing.last) {
+        timing.next =
+            now + static_cast<uint32_t>(uint64_t{timing.next - now} * members / timing.members);
+    }
+    timing.members = std::min(timing.members, members);
+}
+
 }  // namespace
 
 bool RTCP_MultiSessionIsReportDue(RTP_Channel& channel, uint32_t now) {
@@ -134,7 +144,8 @@ bool RTCP_MultiSessionIsReportDue(RTP_Channel& channel, uint32_t now) {
     RTP_ForgetDeparted(channel);
     RTP_ReportTiming& timing = channel.timing;
     if (timing.started) {
-        if (static_cast<int32_t>(timing.next - now) > 0) return false;
+        ReconsiderNextReport(timing, channel.Members(), now);
+        if (now - timing.last < timing.next - timing.last) return false;
         AgeSources(channel);
     }
     // Somewhere between a half and one and a half of the interval, so that reports spread.
@@ -143,6 +154,7 @@ bool RTCP_MultiSessionIsReportDue(RTP_Channel& channel, uint32_t now) {
     const bool due = !timing.started || now - timing.last >= interval;
     if (due) timing.last = now;
     timing.next = timing.last + interval;
+    timing.members = channel.Members();
     if (due) timing.initial = false;
     timing.started = true;
     return due;

@@ -23,8 +23,8 @@ struct RTP_Packet {
     uint8_t* payload = nullptr;
     uint8_t* padding = nullptr;
     uint32_t payloadSize = 0;
-    uint32_t packetSize =
-        0;  // wire size; before unpacking the received length, before a copy the room
+    // Wire size; before unpacking the received length, before a copy the room.
+    uint32_t packetSize = 0;
 
     uint64_t mediaTimestamp = 0;  // in the codec's own clock
     uint64_t rtpTimestamp = 0;

@@ -83,15 +83,22 @@ bool IsCandidate(const RTP_Link& link, const RTP_SourceInfo& info) {
     return address.Matches(info.address) || (!info.cname.empty() && link.cname == info.cname);
 }
 
-uint32_t ChoosePeer(RTP_Channel& channel, RTP_SourceInfo& info) {
-    // Mostly no peer is without a source, and a flood of new ones must not walk them all.
-    if (channel.links.size() != channel.sources.size()) {
-        for (const auto& [id, link] : channel.links) {
-            if (IsCandidate(link, info)) info.candidates.push_back(id);
-        }
+// 0 when none or several fit.
+uint32_t FindOnlyCandidate(const RTP_Channel& channel, const RTP_SourceInfo& info) {
+    uint32_t only = 0;
+    for (const auto& [id, link] : channel.links) {
+        if (!IsCandidate(link, info)) continue;
+        if (only != 0) return 0;
+        only = id;
     }
+    return only;
+}
+
+uint32_t ChoosePeer(RTP_Channel& channel, const RTP_SourceInfo& info) {
     const RTP_MultiSession& session = *channel.session;
-    if (info.candidates.size() == 1 && !session.alwaysAsk) return info.candidates.front();
+    if (!session.alwaysAsk) {
+        if (const uint32_t only = FindOnlyCandidate(channel, info)) return only;
+    }
     if (session.callbacks == nullptr) return 0;
     const uint32_t peer = session.callbacks->OnNewSource(channel, info);
     const RTP_Link* const link = RTP_FindLink(channel, peer);
@@ -221,11 +228,15 @@ void CountReceived(RTP_Channel& channel, RTP_Link& link, const RTP_Packet& packe
                    const tPayloadMapEntry& entry, uint32_t now) {
     if (!link.sending) link.sending = link.restart = true;
     RTP_Callbacks* const callbacks = channel.session->callbacks;
-    if (!(entry.flags & tPayloadMapEntry::kNoStatistics) &&
+    const bool isKey = packet.codecType == CT_DTMF;
+    if ((isKey || !(entry.flags & tPayloadMapEntry::kNoStatistics)) &&
         (callbacks == nullptr || callbacks->CountsInStatistics(packet))) {
         CountSequence(link, packet.sequence);
-        MeasureJitter(link, static_cast<uint32_t>(packet.rtpTimestamp), entry.rtpRate, now);
-        link.restart = false;
+        // Keys are numbered together with the voice, but all packets of one carry the same time.
+        if (!isKey) {
+            MeasureJitter(link, static_cast<uint32_t>(packet.rtpTimestamp), entry.rtpRate, now);
+            link.restart = false;
+        }
     }
     link.receivedSinceReport = true;
     link.lastRtp = link.lastActivity = now;
@@ -249,18 +260,8 @@ void RTP_ReleaseSource(RTP_Channel& channel, RTP_Link& link) {
 }
 
 void RTP_ForgetDeparted(RTP_Channel& channel) {
-    std::erase_if(channel.departed, [&](const RTP_Channel::Departed& source) {
-        return channel.now - source.time > kDepartedMs;
-    });
-}
-
-void RTP_RememberDeparted(RTP_Channel& channel, uint32_t ssrc, uint32_t now) {
-    const auto known = std::ranges::find(channel.departed, ssrc, &RTP_Channel::Departed::ssrc);
-    if (known != channel.departed.end()) {
-        known->time = now;
-    } else {
-        channel.departed.push_back({ssrc, now});
-    }
+    std::erase_if(channel.departed,
+                  [&](const auto& source) { return channel.now - source.second > kDepartedMs; });
 }
 
 RTP_Resolved RTP_ResolveSource(RTP_Channel& channel, uint32_t ssrc, RTP_Origin origin,
@@ -273,9 +274,8 @@ RTP_Resolved RTP_ResolveSource(RTP_Channel& channel, uint32_t ssrc, RTP_Origin o
         const RTP_Error error = UseKnownLink(*link, origin, sender, cname);
         return {error == RTP_Error::Ok ? link : nullptr, error};
     }
-    RTP_ForgetDeparted(channel);
-    if (std::ranges::find(channel.departed, ssrc, &RTP_Channel::Departed::ssrc) !=
-        channel.departed.end()) {
+    const auto departed = channel.departed.find(ssrc);
+    if (departed != channel.departed.end() && channel.now - departed->second <= kDepartedMs) {
         return {nullptr, RTP_Error::CantDeterminePeer};
     }
 

@@ -51,13 +51,14 @@ struct RTP_ChannelParams {
         kCname = 0x10,  // the next texts have the next bits
         kPriv = 0x800,
     };
+    static constexpr size_t kTexts = 9;
     static constexpr size_t kPrivPrefix = 7;
     static constexpr size_t kPrivValue = 8;
 
     uint32_t flags = 0;  // what is given
     uint32_t ssrc = 0;
     const tPayloadMap* payloadMap = nullptr;  // stays the caller's
-    std::array<std::string, 9> texts;         // CNAME to NOTE, PRIV prefix and value
+    std::array<std::string, kTexts> texts;    // CNAME to NOTE, PRIV prefix and value
 };
 
 struct RTP_PeerParams {
@@ -78,7 +79,6 @@ struct RTP_PeerParams {
 };
 
 struct RTP_SourceInfo {
-    std::vector<uint32_t> candidates;  // peers without a source that may be this one
     bool fromRtp = false;
     bool contributor = false;  // found in a packet's list of contributing sources
     RTP_Address address;
@@ -140,9 +140,8 @@ struct RTP_Link {
     uint32_t ssrc = 0;  // kept while inactive
     bool active = false;
     bool sending = false;
-    bool restart = true;  // statistics begin anew with the next packet
-    bool contributorOnly =
-        false;  // only heard through a mixer so far: the addresses are the mixer's
+    bool restart = true;           // statistics begin anew with the next packet
+    bool contributorOnly = false;  // heard only through a mixer, whose addresses these are
     RTP_LinkAddress rtp;
     RTP_LinkAddress rtcp;
     std::string cname;
@@ -173,6 +172,7 @@ struct RTP_ReportTiming {
     uint32_t last = 0;
     uint32_t next = 0;
     bool started = false;  // `last` and `next` count
+    uint32_t members = 1;  // reckoned with in `next`
     bool initial = true;
     uint64_t bandwidth = 1000 << 10;  // bytes/s
     uint64_t averageSize = 100 << 10;
@@ -196,11 +196,7 @@ struct RTP_Channel {
     std::array<RTP_Address, 5> conflicts;
     uint32_t conflictCount = 0;  // ever; the places are used in turn
 
-    struct Departed {
-        uint32_t ssrc;
-        uint32_t time;
-    };
-    std::vector<Departed> departed;
+    std::map<uint32_t, uint32_t> departed;  // sources that said goodbye, and when
 
     bool byePending = false;
     uint32_t byeSsrc = 0;
@@ -229,7 +225,6 @@ struct RTP_MultiSession {
     bool alwaysAsk = false;
     std::map<uint32_t, std::unique_ptr<RTP_Channel>> channels;
     std::map<uint32_t, std::unique_ptr<RTP_Peer>> peers;
-    uint32_t ssrcCounter = 0;
     std::minstd_rand random;  // spreads the reports
 };
 

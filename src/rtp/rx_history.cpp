@@ -19,17 +19,22 @@ uint32_t PerSecond(uint64_t bytes, uint32_t time) {
 }  // namespace
 
 void tRxHistory::Push(const RTP_Packet& packet, uint32_t now) {
-    if (!ring_) ring_ = std::make_unique_for_overwrite<Arrival[]>(kCapacity);
+    if (!store_) store_ = std::make_unique_for_overwrite<Store>();
     const bool isFec = packet.isFec != 0;
     const auto size = static_cast<uint16_t>(std::min<uint32_t>(packet.payloadSize, 0xFFFF));
     const uint64_t rateWindow = std::min<uint64_t>(2 * (5ull * SmoothedSpread() + 3000), 20000) * 8;
 
-    Arrival& arrival = ring_[next_ & (kCapacity - 1)];
+    if (inSpreadWindow_ == kCapacity) LeaveSpreadWindow();  // its place is taken
+    const auto mediaTime = static_cast<uint32_t>(packet.mediaTimestamp);
+    const uint64_t delay = CountOn(mediaTime - now);
+    const uint32_t slot = next_ % kCapacity;
+    Arrival& arrival = store_->ring[slot];
     arrival = {.time = now,
-               .mediaTime = static_cast<uint32_t>(packet.mediaTimestamp),
+               .mediaTime = mediaTime,
                .bytesBefore = bytes_,
                .mediaBytesBefore = mediaBytes_,
                .rate = kUnknownRate,
+               .delay = delay,
                .sequence = packet.sequence,
                .size = size,
                .isFec = isFec};
@@ -40,11 +45,18 @@ void tRxHistory::Push(const RTP_Packet& packet, uint32_t now) {
     if (!isFec) mediaBytes_ += size;
     newest_[isFec] = packet.sequence;
 
+    EnterSpreadWindow(slot);
     arrival.rate = ReceivedRate(static_cast<uint32_t>(rateWindow));
     UpdateSpread(now);
     UpdateDrift(driftA_, 16);
     UpdateDrift(driftB_, 166);
     UpdateRates(now);
+}
+
+uint64_t tRxHistory::CountOn(uint32_t delay) const {
+    const uint64_t before = count_ ? At(0).delay : 0;
+    const auto step = static_cast<int32_t>(delay - static_cast<uint32_t>(before));
+    return before + static_cast<uint64_t>(int64_t{step});
 }
 
 uint32_t tRxHistory::CountWithin(uint32_t window, uint32_t now) const {
@@ -79,22 +91,41 @@ void tRxHistory::UpdateRates(uint32_t now) {
     rates_.overhead = PerSecond(uint64_t{bytes} + packets * kOverhead, time);
 }
 
+void tRxHistory::EnterSpreadWindow(uint32_t slot) {
+    const uint64_t delay = store_->ring[slot].delay;
+    ++inSpreadWindow_;
+    delaySum_ += delay;
+    const auto enter = [&](Extreme& extreme, auto outdoes) {
+        while (extreme.first != extreme.end &&
+               outdoes(static_cast<int64_t>(
+                   delay - store_->ring[extreme.slots[(extreme.end - 1) % kCapacity]].delay))) {
+            --extreme.end;
+        }
+        extreme.slots[extreme.end++ % kCapacity] = static_cast<uint16_t>(slot);
+    };
+    enter(store_->lowest, [](int64_t above) { return above <= 0; });
+    enter(store_->highest, [](int64_t above) { return above >= 0; });
+}
+
+void tRxHistory::LeaveSpreadWindow() {
+    const uint32_t slot = (next_ - inSpreadWindow_) % kCapacity;
+    --inSpreadWindow_;
+    delaySum_ -= store_->ring[slot].delay;
+    for (Extreme* extreme : {&store_->lowest, &store_->highest}) {
+        if (extreme->slots[extreme->first % kCapacity] == slot) ++extreme->first;
+    }
+}
+
 void tRxHistory::UpdateSpread(uint32_t now) {
+    while (now - At(inSpreadWindow_ - 1).time > kSpreadWindow) LeaveSpreadWindow();
     if (count_ < 2 || now - Oldest().time < kMinimumSpan) return;
 
-    const uint32_t newestDelay = At(0).mediaTime - At(0).time;
-    const uint32_t packets = CountWithin(kSpreadWindow, now);
-    int64_t sum = 0;
-    int64_t lowest = 0;
-    int64_t highest = 0;
-    for (uint32_t i = 0; i < packets; ++i) {
-        const int64_t difference =
-            static_cast<int32_t>(newestDelay - (At(i).mediaTime - At(i).time));
-        sum += difference;
-        lowest = std::min(lowest, difference);
-        highest = std::max(highest, difference);
-    }
-    const int64_t mean = sum / packets;
+    // How far the delays in the window lie from that of the newest packet.
+    const uint64_t newest = At(0).delay;
+    const auto sum = static_cast<int64_t>(newest * inSpreadWindow_ - delaySum_);
+    const int64_t mean = sum / inSpreadWindow_;
+    const auto lowest = static_cast<int64_t>(newest - ExtremeDelay(store_->highest));
+    const auto highest = static_cast<int64_t>(newest - ExtremeDelay(store_->lowest));
     const int64_t spread = std::max(highest - mean, mean - lowest);
     spread_ = static_cast<uint32_t>(std::min<int64_t>(spread, kUnknownSpread));
 

@@ -37,7 +37,7 @@ public:
     uint32_t OverheadBytes() const { return bytes_ + packets_ * kOverhead; }
 
 private:
-    static constexpr uint32_t kCapacity = 2048;  // a power of two
+    static constexpr uint32_t kCapacity = 2048;  // a power of two: the count of packets wraps
     static constexpr uint32_t kOverhead = 40;
 
     struct Arrival {
@@ -46,21 +46,41 @@ private:
         uint32_t bytesBefore;  // payload that came before it, since ever
         uint32_t mediaBytesBefore;
         uint32_t rate;
+        uint64_t delay;  // media time less arrival time, counted on past the wraps of both
         uint16_t sequence;
         uint16_t size;
         bool isFec;
     };
-    const Arrival& At(uint32_t back) const { return ring_[(next_ - 1 - back) & (kCapacity - 1)]; }
+    // Of the packets in a window, those whose delay no later one outdoes, the oldest first: so the
+    // first is the extreme of the window.
+    struct Extreme {
+        std::array<uint16_t, kCapacity> slots;
+        uint32_t first = 0;
+        uint32_t end = 0;
+    };
+    struct Store {
+        std::array<Arrival, kCapacity> ring;
+        Extreme lowest;
+        Extreme highest;
+    };
+
+    uint64_t CountOn(uint32_t delay) const;  // a new packet's, from the newest one's
+    void EnterSpreadWindow(uint32_t slot);
+    void LeaveSpreadWindow();
+    uint64_t ExtremeDelay(const Extreme& extreme) const {
+        return store_->ring[extreme.slots[extreme.first % kCapacity]].delay;
+    }
+
+    const Arrival& At(uint32_t back) const { return store_->ring[(next_ - 1 - back) % kCapacity]; }
     const Arrival& Oldest() const { return At(count_ - 1); }
     uint32_t CountWithin(uint32_t window, uint32_t now) const;  // from the newest back
 
     uint32_t ReceivedRate(uint32_t window) const;
     void UpdateRates(uint32_t now);
     void UpdateSpread(uint32_t now);
-    void Smooth();
     void UpdateDrift(std::optional<double>& drift, uint32_t packets);
 
-    std::unique_ptr<Arrival[]> ring_;  // from the first packet on
+    std::unique_ptr<Store> store_;  // from the first packet on
     uint32_t next_ = 0;
     uint32_t count_ = 0;
     uint32_t packets_ = 0;
@@ -68,6 +88,8 @@ private:
     uint32_t mediaBytes_ = 0;
     std::array<uint16_t, 2> newest_{};  // sequence numbers of media, of parity packets
     Rates rates_;
+    uint32_t inSpreadWindow_ = 0;  // packets, from the newest back
+    uint64_t delaySum_ = 0;        // theirs
     uint32_t spread_ = kUnknownSpread;
     std::optional<int64_t> smoothed_;  // x 512
     std::optional<double> driftA_;

@@ -17,8 +17,8 @@
 #include "platform/file.h"
 #include "platform/lock.h"
 #include "rtp/rtp_session.h"
-#include "rtp/session_records.h"
 #include "rtp/session_services.h"
+#include "zelaudiolib.h"
 
 class tTransport;
 
@@ -58,6 +58,20 @@ protected:
     ~tiPlayoutInfo() = default;
 };
 
+struct tPayloadTypeItem {
+    uint32_t codecType;
+    uint8_t payloadType;  // 128 and above: take the codec out of the map
+    uint32_t clockRate;   // 0: the codec's own
+};
+
+// When a peer becomes worth a notification; 0xFFFFFFFF is never.
+struct tPeerAlarmThresholds {
+    static constexpr uint32_t kOff = 0xFFFFFFFF;
+    uint32_t silenceMs = kOff;
+    uint32_t lossPerMille = kOff;
+    uint32_t fourthValue = kOff;  // of the playout statistics
+};
+
 // Each returns the bytes written to `output`, 0 to refuse.
 class tPacketCipher {
 public:
@@ -73,8 +87,7 @@ protected:
 // The RTP side of one media channel: its own stream, the peers, reports, retransmission, alarms.
 // It has no thread. Any thread may call, holding at most the channel lock and those before it; the
 // two FEC hooks may be called under any lock but leaves.
-// Results are the client's codes: 0 done, 1 failed, 3 bad argument, 10 not open, 14 bad payload
-// type, 16 unknown peer, 17 RTCP is off.
+// Results are the client's codes (ZEL_OK and so on); ZEL_NOT_STARTED when the session isn't open.
 class tSession final : public tiAfterFecProcessor,
                        public tiBeforeFecPreparer,
                        public tiRtcpFeedbackSender,
@@ -113,8 +126,8 @@ public:
     // `remember`: keep-alive packets continue from this one.
     bool SendPacket(const RTP_Packet& packet, bool remember);
     void SendKeepAlive();
-    uint32_t AppRtpSend(const tAppRtpPacket& packet);
-    uint32_t AppRtcpSend(const tAppRtcpPacket& packet);
+    uint32_t AppRtpSend(const tZelAppRtp& packet);
+    uint32_t AppRtcpSend(const tZelAppRtcp& packet);
     bool SendRtcpApp(const RTCP_Packet& app);
     uint32_t SendBye();
     uint32_t SendIntraRequest();
@@ -130,14 +143,14 @@ public:
 
     void SetAlarmThresholds(const tPeerAlarmThresholds& thresholds);
     tPeerAlarmThresholds GetAlarmThresholds();
-    uint32_t GetLastSenderReport(tSenderReport& out);
+    uint32_t GetLastSenderReport(tZelSenderReport& out);
     // What this end last reported about the peer, the peer's own report, and what the peer reported
     // about this end. Each may be null.
-    uint32_t GetPeerReports(uint32_t peer, tReceptionReport* aboutPeer, tSenderReport* ofPeer,
-                            tReceptionReport* byPeer);
+    uint32_t GetPeerReports(uint32_t peer, tZelReceiverReport* aboutPeer, tZelSenderReport* ofPeer,
+                            tZelReceiverReport* byPeer);
     // The peer that is the same participant as one of another session: by CNAME, else by the time
     // of its reports. 0: none.
-    uint32_t FindMatchingPeer(const tSdesInfo& identity, const tSenderReport& timing);
+    uint32_t FindMatchingPeer(const tZelSdesInfo& identity, const tZelSenderReport& timing);
 
     // Items with the capacity of their array in, the number written out; without an array the
     // number of used entries. The peer map reads received packets, the own map is for sending.
@@ -146,12 +159,12 @@ public:
     enum KeepMaps : uint32_t { kKeepPeerMap = 1, kKeepOwnMap = 2 };  // else a map starts empty
     bool SetPayloadTypes(std::span<const tPayloadTypeItem> peerItems,
                          std::span<const tPayloadTypeItem> ownItems, uint32_t keep);
-    uint32_t GetChannelInfo(tSdesInfo& info);
-    uint32_t SetChannelInfo(tSdesInfo& info);
-    uint32_t GetPeerInfo(uint32_t peer, tSdesInfo& info);
-    uint32_t RegisterAppPayload(uint32_t payloadType, tAppRtpCallback callback, void* context);
+    uint32_t GetChannelInfo(tZelSdesInfo& info);
+    uint32_t SetChannelInfo(tZelSdesInfo& info);
+    uint32_t GetPeerInfo(uint32_t peer, tZelSdesInfo& info);
+    uint32_t RegisterAppPayload(uint32_t payloadType, tZelAppRtpCallback callback, void* context);
     uint32_t UnregisterAppPayload(uint32_t payloadType);
-    void SetAppRtcpHandler(tAppRtcpCallback callback, void* context);
+    void SetAppRtcpHandler(tZelAppRtcpCallback callback, void* context);
 
     void EnableDump(bool on);            // input and output files in the log folder
     bool SetDumpFile(const char* name);  // all packets into one file; null ends it
@@ -161,17 +174,17 @@ private:
         uint32_t id = 0;
         uint32_t ssrc = 0;
         uint32_t lastActivity = 0;
-        uint32_t mask = tSdesInfo::kSsrc;  // what is known of it, but for the mixer
-        uint32_t mixer = 0;                // through which alone it is heard; read it with MixerOf
+        uint32_t mask = ZEL_INFO_SSRC;  // what is known of it, but for the mixer
+        uint32_t mixer = 0;             // through which alone it is heard; read it with MixerOf
         uint32_t address = 0;
         uint16_t port = 0;
         bool silent = false;             // its alarm was raised
         std::vector<std::string> texts;  // empty until the first item arrives
 
         // Their ages hold the tick, until somebody asks.
-        tReceptionReport aboutPeer{};
-        tSenderReport ofPeer{};
-        tReceptionReport byPeer{};
+        tZelReceiverReport aboutPeer{};
+        tZelSenderReport ofPeer{};
+        tZelReceiverReport byPeer{};
 
         struct RateSample {
             uint32_t all;
@@ -189,7 +202,7 @@ private:
     };
     struct AppPayload {
         uint8_t payloadType;
-        tAppRtpCallback callback;
+        tZelAppRtpCallback callback;
         void* context;
     };
     struct SourceEvent {
@@ -252,6 +265,7 @@ private:
     uint32_t PackReadyPackets(std::span<uint8_t> out, uint32_t& count);
 
     void SendDueReport(uint32_t now);
+    static tZelReceiverReport ReportOf(const RTCP_ReportBlock& block, uint32_t now);
     void RecordSentReport(const RTCP_Packet& report, uint32_t now);
     bool FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const;
     void CheckSilence(uint32_t now);
@@ -302,7 +316,7 @@ private:
     tPeerAlarmThresholds thresholds_;
     static constexpr size_t kSentReports = 11;  // the last one and ten before it
     std::vector<SentReport> sentReports_;       // newest first
-    tSenderReport lastSenderReport_{};
+    tZelSenderReport lastSenderReport_{};
 
     uint16_t lastSequence_ = 0;
     uint64_t lastTimestamp_ = 0;
@@ -311,7 +325,7 @@ private:
     std::atomic<uint32_t> retransmitWindowMs_{1000};
 
     std::vector<AppPayload> appPayloads_;
-    tAppRtcpCallback appRtcpCallback_ = nullptr;
+    tZelAppRtcpCallback appRtcpCallback_ = nullptr;
     void* appRtcpContext_ = nullptr;
 
     bool dumping_ = false;

@@ -60,7 +60,7 @@ void tSession::OnActivity(Peer& peer, uint32_t now) {
 }
 
 void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender) {
-    peer.mask |= tSdesInfo::kAddress | tSdesInfo::kPort;
+    peer.mask |= ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
     peer.address = sender.ipv4;
     peer.port = sender.port;
 }
@@ -84,9 +84,9 @@ void tSession::NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now) {
 
 void tSession::Dispatch(RTP_Packet& packet) {
     if (const AppPayload* const app = FindAppPayload(packet.payloadType)) {
-        const tAppRtpPacket record{packet.marker,      packet.payloadType,
-                                   packet.sequence,    static_cast<uint32_t>(packet.rtpTimestamp),
-                                   packet.payloadSize, packet.payload};
+        const tZelAppRtp record{packet.marker,      packet.payloadType,
+                                packet.sequence,    static_cast<uint32_t>(packet.rtpTimestamp),
+                                packet.payloadSize, packet.payload};
         const tClientCallScope scope(ClientCall::Data);
         app->callback(app->context, channelId_, packet.source, &record);
     } else if (listener_ == nullptr) {
@@ -121,7 +121,7 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
 }
 
 void tSession::HandleRtcp(const RTCP_Packet& record, uint32_t now) {
-    const bool aboutUs = channel_ != nullptr && record.media == channel_->id;
+    const bool aboutUs = record.media == channel_->id;
     switch (record.type) {
         case RTCP_Packet::kIntraRequest:
             if (record.size == 8 && listener_) listener_->OnIntraRequest();
@@ -167,20 +167,13 @@ void tSession::HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_
     int64_t roundTrip = 0;
     for (const RTCP_ReportBlock& block : record.reports) {
         if (block.source != channel_->id) continue;
-        peer.byPeer = {now,
-                       block.fractionLost,
-                       block.lost,
-                       block.highestSequence,
-                       block.jitter,
-                       block.lastReport,
-                       block.sinceLastReport,
-                       0};
+        peer.byPeer = ReportOf(block, now);
         uint32_t sent = 0;
         if (block.lastReport != 0 && FindSentReport(block.lastReport, sent)) {
             const int64_t elapsed = int64_t{now - sent} * 65536 / 1000;
             roundTrip = std::max(roundTrip, elapsed - block.sinceLastReport);
         }
-        peer.byPeer.roundTrip = static_cast<uint32_t>(roundTrip);
+        peer.byPeer.round_trip = static_cast<uint32_t>(roundTrip);
     }
 }
 
@@ -210,8 +203,11 @@ void tSession::HandleApp(const RTCP_Packet& record, uint32_t now) {
     if (VerifyRtcpAppCheckCode(record)) {
         if (listener_) listener_->OnArsFeedback(peer->id, record.data);
     } else if (appRtcpCallback_) {
-        tAppRtcpPacket app{
-            record.format, {}, static_cast<uint32_t>(record.data.size()), record.data.data()};
+        tZelAppRtcp app{.subtype = record.format,
+                        .name = {},
+                        .reserved = {},
+                        .length = static_cast<uint32_t>(record.data.size()),
+                        .data = record.data.data()};
         std::ranges::copy(record.name, app.name);
         const tClientCallScope scope(ClientCall::Data);
         appRtcpCallback_(appRtcpContext_, channelId_, peer->id, &app);
@@ -221,7 +217,7 @@ void tSession::HandleApp(const RTCP_Packet& record, uint32_t now) {
 void tSession::UpdatePeerText(Peer& peer, const RTCP_SdesItem& item) {
     constexpr size_t kLongest = 254;
     const size_t index = static_cast<size_t>(item.type) - 1;
-    const uint32_t bit = tSdesInfo::kCname << index;
+    const uint32_t bit = ZEL_INFO_CNAME << index;
     const bool isPriv = item.type == SdesType::Priv;
     const std::string_view first = (isPriv ? item.prefix : item.text).substr(0, kLongest);
     const std::string_view second = isPriv ? item.text.substr(0, kLongest) : std::string_view();
@@ -229,7 +225,7 @@ void tSession::UpdatePeerText(Peer& peer, const RTCP_SdesItem& item) {
     const bool empty = first.empty() && second.empty();
     if (empty && !(peer.mask & bit)) return;
     peer.mask = empty ? peer.mask & ~bit : peer.mask | bit;
-    if (peer.texts.empty()) peer.texts.resize(tSdesInfo::kTexts);
+    if (peer.texts.empty()) peer.texts.resize(RTP_ChannelParams::kTexts);
     peer.texts[index] = first;
     if (isPriv) peer.texts[index + 1] = second;
 }

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "rtp/rtp_library.h"
+#include "rtp/big_endian.h"
 #include "rtp/session.h"
 #include "rtp/transport.h"
 
@@ -75,7 +75,7 @@ void tSession::KeepForRetransmission(const RTP_Packet& packet, std::span<const u
 
 void tSession::AgeHistory(uint32_t now) {
     const uint32_t window = retransmitWindowMs_;
-    while (oldestSent_ && static_cast<int32_t>(now - oldestSent_->tick - window) >= 0) {
+    while (oldestSent_ && now - oldestSent_->tick >= window) {
         FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
     }
     if (oldestSent_ == nullptr) newestSent_ = nullptr;
@@ -138,29 +138,29 @@ void tSession::SendKeepAlive() {
     SendWire(wire, packet, false);
 }
 
-uint32_t tSession::AppRtpSend(const tAppRtpPacket& packet) {
+uint32_t tSession::AppRtpSend(const tZelAppRtp& packet) {
     if (packet.length > kMaxAppPayload || (packet.length != 0 && packet.payload == nullptr))
-        return 3;
+        return ZEL_INVALID;
     tLockGuard guard(lock_);
-    if (FindAppPayload(packet.payloadType) == nullptr) return 14;
-    if (channel_ == nullptr) return 10;
+    if (FindAppPayload(packet.payload_type) == nullptr) return ZEL_BAD_PAYLOAD;
+    if (channel_ == nullptr) return ZEL_NOT_STARTED;
     RTP_Packet record;
-    record.codecType = CT_APPLICATION + packet.payloadType;
+    record.codecType = CT_APPLICATION + packet.payload_type;
     record.marker = packet.marker != 0;
     record.sequence = packet.sequence;
-    record.mediaTimestamp = record.rtpTimestamp = packet.timestamp;
+    record.mediaTimestamp = record.rtpTimestamp = packet.rtp_time;
     record.payload = static_cast<uint8_t*>(const_cast<void*>(packet.payload));  // only read
     record.payloadSize = packet.length;
-    return PackAndSend(record, false) ? 0 : 1;
+    return PackAndSend(record, false) ? ZEL_OK : ZEL_FAILED;
 }
 
-uint32_t tSession::AppRtcpSend(const tAppRtcpPacket& packet) {
-    if (packet.length != 0 && packet.data == nullptr) return 1;
+uint32_t tSession::AppRtcpSend(const tZelAppRtcp& packet) {
+    if (packet.length != 0 && packet.data == nullptr) return ZEL_FAILED;
     RTCP_Packet app;
     app.format = packet.subtype;
     std::ranges::copy(packet.name, app.name.begin());
     app.data = {static_cast<const uint8_t*>(packet.data), packet.length};
-    return SendRtcpApp(app) ? 0 : 1;
+    return SendRtcpApp(app) ? ZEL_OK : ZEL_FAILED;
 }
 
 bool tSession::SendRtcpApp(const RTCP_Packet& app) {
@@ -202,12 +202,12 @@ RTCP_Packet& tSession::StartReceiverReport() {
 
 uint32_t tSession::SendBye() {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 10;
-    if (!rtcpEnabled_) return 17;
+    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!rtcpEnabled_) return ZEL_RTCP_DISABLED;
     RTCP_Packet& bye = StartReceiverReport();
     bye.type = RTCP_Packet::kBye;
     bye.byes.push_back({outRecords_[0].senderSsrc, 0});
-    return PackAndSendRtcp(std::span(outRecords_).first(2)) ? 0 : 1;
+    return PackAndSendRtcp(std::span(outRecords_).first(2)) ? ZEL_OK : ZEL_FAILED;
 }
 
 bool tSession::SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) {
@@ -242,13 +242,13 @@ uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
 uint32_t tSession::SendIntraRequest() {
     constexpr uint32_t kSize = 8;
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 10;
-    if (!rtcpEnabled_) return 17;
+    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!rtcpEnabled_) return ZEL_RTCP_DISABLED;
     std::array<uint8_t, kMaxRtcpSize> compound;
     uint32_t count = 0;
     const uint32_t size = PackReadyPackets(compound, count);
-    if (size == 0 || size + kSize > compound.size()) return 1;
+    if (size == 0 || size + kSize > compound.size()) return ZEL_FAILED;
     WriteBig32(&compound[size], 0x80C00001);
     WriteBig32(&compound[size + 4], GetSSRC());
-    return SendRtcp(std::span(compound).first(size + kSize)) ? 0 : 1;
+    return SendRtcp(std::span(compound).first(size + kSize)) ? ZEL_OK : ZEL_FAILED;
 }

@@ -10,12 +10,26 @@ constexpr size_t kMaxAppPayloads = 16;
 constexpr uint32_t kItemMask = 0xFF1;   // SSRC and texts
 constexpr uint32_t kPeerMask = 0x3FF5;  // these, the mixer and the address
 
-std::string_view TextOf(const tSdesInfo& info, size_t item) {
-    return {info.texts[item], strnlen(info.texts[item], sizeof info.texts[item])};
+// The client's texts in the library's order.
+using tText = char[255];
+constexpr std::array<tText tZelSdesInfo::*, RTP_ChannelParams::kTexts> kTexts = {
+    &tZelSdesInfo::cname, &tZelSdesInfo::name,           &tZelSdesInfo::email,
+    &tZelSdesInfo::phone, &tZelSdesInfo::location,       &tZelSdesInfo::tool,
+    &tZelSdesInfo::note,  &tZelSdesInfo::private_prefix, &tZelSdesInfo::private_value,
+};
+
+// Both texts of PRIV have one bit.
+uint32_t MaskOf(size_t item) {
+    return std::min<uint32_t>(ZEL_INFO_CNAME << item, ZEL_INFO_PRIVATE);
 }
 
-void CopyText(tSdesInfo& info, size_t item, const std::string& text) {
-    SafeStrCpy(info.texts[item], text.c_str(), sizeof info.texts[item]);
+std::string_view TextOf(const tZelSdesInfo& info, size_t item) {
+    const tText& text = info.*kTexts[item];
+    return {text, strnlen(text, sizeof text)};
+}
+
+void CopyText(tZelSdesInfo& info, size_t item, const std::string& text) {
+    SafeStrCpy(info.*kTexts[item], text.c_str(), sizeof(tText));
 }
 
 // With items the count is their room first, then how many were copied.
@@ -111,95 +125,93 @@ tSession::AppPayload* tSession::FindAppPayload(uint32_t payloadType) {
     return app == appPayloads_.end() ? nullptr : &*app;
 }
 
-uint32_t tSession::RegisterAppPayload(uint32_t payloadType, tAppRtpCallback callback,
+uint32_t tSession::RegisterAppPayload(uint32_t payloadType, tZelAppRtpCallback callback,
                                       void* context) {
-    if (callback == nullptr) return 3;
+    if (callback == nullptr) return ZEL_INVALID;
     tLockGuard guard(lock_);
-    if (payloadType >= peerMap_.size() || FindAppPayload(payloadType)) return 14;
-    if (appPayloads_.size() == kMaxAppPayloads) return 1;
+    if (payloadType >= peerMap_.size() || FindAppPayload(payloadType)) return ZEL_BAD_PAYLOAD;
+    if (appPayloads_.size() == kMaxAppPayloads) return ZEL_FAILED;
     {
         tLockGuard library(libraryLock_);
         peerMap_[payloadType] = ownMap_[payloadType] = {CT_APPLICATION + payloadType, 8000, 8000,
                                                         tPayloadMapEntry::kNoStatistics};
     }
     appPayloads_.push_back({static_cast<uint8_t>(payloadType), callback, context});
-    return 0;
+    return ZEL_OK;
 }
 
 uint32_t tSession::UnregisterAppPayload(uint32_t payloadType) {
     tLockGuard guard(lock_);
     AppPayload* const app = FindAppPayload(payloadType);
-    if (app == nullptr) return 14;
+    if (app == nullptr) return ZEL_BAD_PAYLOAD;
     *app = appPayloads_.back();
     appPayloads_.pop_back();
     tLockGuard library(libraryLock_);
     peerMap_[payloadType] = ownMap_[payloadType] = {};
-    return 0;
+    return ZEL_OK;
 }
 
-void tSession::SetAppRtcpHandler(tAppRtcpCallback callback, void* context) {
+void tSession::SetAppRtcpHandler(tZelAppRtcpCallback callback, void* context) {
     tLockGuard guard(lock_);
     appRtcpCallback_ = callback;
     appRtcpContext_ = context;
 }
 
-uint32_t tSession::GetChannelInfo(tSdesInfo& info) {
+uint32_t tSession::GetChannelInfo(tZelSdesInfo& info) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 10;
+    if (channel_ == nullptr) return ZEL_NOT_STARTED;
     const uint32_t asked = std::exchange(info.mask, 0) & kItemMask;
     const RTP_ChannelParams params = RTP_MultiSessionGetChannelParams(*channel_);
-    if (asked & tSdesInfo::kSsrc) {
+    if (asked & ZEL_INFO_SSRC) {
         info.ssrc = params.ssrc;
-        info.mask |= tSdesInfo::kSsrc;
+        info.mask |= ZEL_INFO_SSRC;
     }
-    for (size_t i = 0; i < tSdesInfo::kTexts; ++i) {
-        // Both texts of PRIV have one bit.
-        const uint32_t bit = std::min<uint32_t>(tSdesInfo::kCname << i, tSdesInfo::kPriv);
+    for (size_t i = 0; i < kTexts.size(); ++i) {
+        const uint32_t bit = MaskOf(i);
         if (!(asked & bit)) continue;
         CopyText(info, i, params.texts[i]);
         if (!params.texts[i].empty()) info.mask |= bit;
     }
-    return 0;
+    return ZEL_OK;
 }
 
-uint32_t tSession::SetChannelInfo(tSdesInfo& info) {
+uint32_t tSession::SetChannelInfo(tZelSdesInfo& info) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 10;
+    if (channel_ == nullptr) return ZEL_NOT_STARTED;
     info.mask &= kItemMask;
     RTP_ChannelParams params;
     params.ssrc = info.ssrc;
-    if (info.mask & tSdesInfo::kSsrc) params.flags |= RTP_ChannelParams::kSsrc;
-    for (size_t i = 0; i < tSdesInfo::kTexts; ++i) {
-        const uint32_t bit = std::min<uint32_t>(tSdesInfo::kCname << i, tSdesInfo::kPriv);
+    if (info.mask & ZEL_INFO_SSRC) params.flags |= RTP_ChannelParams::kSsrc;
+    for (size_t i = 0; i < kTexts.size(); ++i) {
+        const uint32_t bit = MaskOf(i);
         params.texts[i] = TextOf(info, i);
         // An empty text changes nothing, but for PRIV, which it takes away.
-        if ((info.mask & bit) && (bit == tSdesInfo::kPriv || !params.texts[i].empty())) {
+        if ((info.mask & bit) && (bit == ZEL_INFO_PRIVATE || !params.texts[i].empty())) {
             params.flags |= bit;
         }
     }
-    if (params.flags == 0) return 0;
+    if (params.flags == 0) return ZEL_OK;
     const bool set = Library("RTP_MultiSessionSetChannelParams",
                              [&] { return RTP_MultiSessionSetChannelParams(*channel_, params); });
     if (!set) info.mask = 0;
-    return set ? 0 : 1;
+    return set ? ZEL_OK : ZEL_FAILED;
 }
 
-uint32_t tSession::GetPeerInfo(uint32_t peer, tSdesInfo& info) {
+uint32_t tSession::GetPeerInfo(uint32_t peer, tZelSdesInfo& info) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 10;
+    if (channel_ == nullptr) return ZEL_NOT_STARTED;
     const Peer* const found = FindPeer(peer);
-    if (found == nullptr) return 16;
+    if (found == nullptr) return ZEL_NO_PARTICIPANT;
     const uint32_t mixer = MixerOf(*found);
     uint32_t known = found->mask;
-    if (mixer != 0) known |= tSdesInfo::kMixer;
+    if (mixer != 0) known |= ZEL_INFO_MIXER;
     info.mask &= known & kPeerMask;
-    if (info.mask & tSdesInfo::kSsrc) info.ssrc = found->ssrc;
-    if (info.mask & tSdesInfo::kMixer) info.mixer = mixer;
-    if (info.mask & tSdesInfo::kAddress) info.address = found->address;
-    if (info.mask & tSdesInfo::kPort) info.port = found->port;
-    for (size_t i = 0; i < tSdesInfo::kTexts; ++i) {
-        const uint32_t bit = std::min<uint32_t>(tSdesInfo::kCname << i, tSdesInfo::kPriv);
-        if (info.mask & bit) CopyText(info, i, found->texts[i]);
+    if (info.mask & ZEL_INFO_SSRC) info.ssrc = found->ssrc;
+    if (info.mask & ZEL_INFO_MIXER) info.mixer = mixer;
+    if (info.mask & ZEL_INFO_ADDRESS) info.address = found->address;
+    if (info.mask & ZEL_INFO_PORT) info.port = found->port;
+    for (size_t i = 0; i < kTexts.size(); ++i) {
+        if (info.mask & MaskOf(i)) CopyText(info, i, found->texts[i]);
     }
-    return 0;
+    return ZEL_OK;
 }

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int32_t kReportStepMs = 500;
+constexpr uint32_t kReportStepMs = 500;
 constexpr uint32_t kTimeoutStepMs = 5000;
 constexpr uint32_t kRateStepMs = 2001;
 
@@ -17,12 +17,12 @@ Report WithAge(Report report, uint32_t now) {
     return report;
 }
 
-uint64_t NtpOf(const tSenderReport& report) {
-    return uint64_t{report.ntpSeconds} << 32 | report.ntpFraction;
+uint64_t NtpOf(const tZelSenderReport& report) {
+    return uint64_t{report.ntp_seconds} << 32 | report.ntp_fraction;
 }
 
 // How far apart two sender reports were made, in ms, if their senders have one clock.
-int64_t Distance(const tSenderReport& a, const tSenderReport& b) {
+int64_t Distance(const tZelSenderReport& a, const tZelSenderReport& b) {
     const int64_t difference = static_cast<int64_t>(NtpOf(a) - NtpOf(b));
     return (difference * 1000 >> 32) - int64_t{b.age} + int64_t{a.age};
 }
@@ -34,7 +34,7 @@ bool tSession::Process() {
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
     AgeHistory(now);
-    if (static_cast<int32_t>(now - reportStepTick_) < kReportStepMs) return false;
+    if (now - reportStepTick_ < kReportStepMs) return false;
     reportStepTick_ = now;
     SendDueReport(now);
     CheckSilence(now);
@@ -73,17 +73,19 @@ void tSession::RecordSentReport(const RTCP_Packet& report, uint32_t now) {
                              report.octetCount};
     }
     for (const RTCP_ReportBlock& block : report.reports) {
-        if (Peer* const peer = FindPeer(block.source)) {
-            peer->aboutPeer = {now,
-                               block.fractionLost,
-                               block.lost,
-                               block.highestSequence,
-                               block.jitter,
-                               block.lastReport,
-                               block.sinceLastReport,
-                               0};
-        }
+        if (Peer* const peer = FindPeer(block.source)) peer->aboutPeer = ReportOf(block, now);
     }
+}
+
+tZelReceiverReport tSession::ReportOf(const RTCP_ReportBlock& block, uint32_t now) {
+    return {.age = now,
+            .fraction_lost = block.fractionLost,
+            .lost = block.lost,
+            .highest_sequence = block.highestSequence,
+            .jitter = block.jitter,
+            .last_report = block.lastReport,
+            .delay = block.sinceLastReport,
+            .round_trip = 0};
 }
 
 bool tSession::FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const {
@@ -161,48 +163,47 @@ tPeerAlarmThresholds tSession::GetAlarmThresholds() {
     return thresholds_;
 }
 
-uint32_t tSession::GetLastSenderReport(tSenderReport& out) {
+uint32_t tSession::GetLastSenderReport(tZelSenderReport& out) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 1;
+    if (channel_ == nullptr) return ZEL_FAILED;
     out = WithAge(lastSenderReport_, clock_.TickMs());
-    return 0;
+    return ZEL_OK;
 }
 
-uint32_t tSession::GetPeerReports(uint32_t peer, tReceptionReport* aboutPeer, tSenderReport* ofPeer,
-                                  tReceptionReport* byPeer) {
+uint32_t tSession::GetPeerReports(uint32_t peer, tZelReceiverReport* aboutPeer,
+                                  tZelSenderReport* ofPeer, tZelReceiverReport* byPeer) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return 1;
+    if (channel_ == nullptr) return ZEL_FAILED;
     const Peer* const found = FindPeer(peer);
-    if (found == nullptr) return 16;
+    if (found == nullptr) return ZEL_NO_PARTICIPANT;
     const uint32_t now = clock_.TickMs();
     if (aboutPeer) *aboutPeer = WithAge(found->aboutPeer, now);
     if (ofPeer) *ofPeer = WithAge(found->ofPeer, now);
     if (byPeer) *byPeer = WithAge(found->byPeer, now);
-    return 0;
+    return ZEL_OK;
 }
 
-uint32_t tSession::FindMatchingPeer(const tSdesInfo& identity, const tSenderReport& timing) {
+uint32_t tSession::FindMatchingPeer(const tZelSdesInfo& identity, const tZelSenderReport& timing) {
     constexpr uint32_t kOldestMs = 10000;
     constexpr int64_t kFarthestSeconds = 10;
-    const auto usable = [](const tSenderReport& report) {
+    const auto usable = [](const tZelSenderReport& report) {
         return report.age != 0 && report.age <= kOldestMs && NtpOf(report) != 0;
     };
     tLockGuard guard(lock_);
     if (channel_ == nullptr || !usable(timing)) return 0;
 
     const uint32_t now = clock_.TickMs();
-    const std::string_view cname(identity.texts[0],
-                                 strnlen(identity.texts[0], sizeof identity.texts[0]));
+    const std::string_view cname(identity.cname, strnlen(identity.cname, sizeof identity.cname));
     uint32_t nearest = 0;
     int64_t smallest = INT64_MAX;
     for (const auto& [id, peer] : peers_) {
-        if (identity.mask & peer.mask & tSdesInfo::kCname) {
+        if (identity.mask & peer.mask & ZEL_INFO_CNAME) {
             if (peer.texts[0] != cname) continue;
             const uint32_t mixer = MixerOf(peer);
             return mixer != 0 ? mixer : id;
         }
-        const tSenderReport report = WithAge(peer.ofPeer, now);
-        const int64_t seconds = int64_t{timing.ntpSeconds} - report.ntpSeconds;
+        const tZelSenderReport report = WithAge(peer.ofPeer, now);
+        const int64_t seconds = int64_t{timing.ntp_seconds} - report.ntp_seconds;
         if (!usable(report) || std::abs(seconds) > kFarthestSeconds) continue;
         const int64_t distance = std::abs(Distance(timing, report));
         if (distance < smallest) {

@@ -225,12 +225,14 @@ void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data) {
     const Remote& remote = remotes_[kind];
     if (!remote.known) return;
     tSocket socket;
+    int error;
     {
+        // Held while it sends, which never blocks: a pair may be closed at any time.
         const std::lock_guard guard(lock_);
         socket = pairs_[sending_[kind]].Socket(kind);
+        if (socket == kNoSocket || SendTo(socket, data, remote.address)) return;
+        error = errno;
     }
-    if (socket == kNoSocket || SendTo(socket, data, remote.address)) return;
-    const int error = errno;
     LogPrintfSafe(log_, kLogErrors, "%s: %s [%08X] sendto(%s, %zu) failed, error=%d", name_.c_str(),
                   NameOf(kind), socket, remote.text.c_str(), data.size(), error);
     errors_.OnSendError(static_cast<uint32_t>(error));

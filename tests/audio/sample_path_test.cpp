@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "audio/high_pass_filter.h"
-#include "platform/virtual_audio.h"
+#include "platform/audio/virtual_audio.h"
 #include "signals.h"
 #include "support/allocation_counter.h"
 

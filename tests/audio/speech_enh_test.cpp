@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "audio/speech_enh_impl.h"
-#include "platform/virtual_audio.h"
+#include "platform/audio/virtual_audio.h"
 #include "signals.h"
 
 namespace {
@@ -125,6 +125,23 @@ TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
     EXPECT_FALSE(control.IsRunning());
 }
 
+TEST_F(SpeechEnhTest, APlayerNeedsNoMicrophoneButACallDoes) {
+    const std::vector<AudioDevice> microphones = backend->Devices(Dir::Capture);
+    backend->SetDevices(Dir::Capture, {});
+    hub.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
+    EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
+    EXPECT_FALSE(control.Start({}));
+    EXPECT_EQ(control.GetLastError(), -3);
+    loudest = 0;
+    EXPECT_TRUE(Eventually([&] { return loudest > 7000; })) << "the player goes on";
+    backend->SetDevices(Dir::Capture, microphones);
+    EXPECT_TRUE(control.Start({}));
+    EXPECT_TRUE(system.IsMicrophoneOpen());
+    EXPECT_TRUE(control.Stop());
+    EXPECT_TRUE(control.Start({.micOpenMode = 2}));
+    EXPECT_FALSE(system.IsMicrophoneOpen()) << "muted from the first sample on";
+}
+
 TEST_F(SpeechEnhTest, WithoutAMicrophoneOnlyTheRightStartWorks) {
     backend->FailOpening(Dir::Capture, true);
     EXPECT_FALSE(control.Start({}));
@@ -152,11 +169,11 @@ TEST_F(SpeechEnhTest, ADeviceThatCantBeOpenedIsRefusedAndTheOldOneComesBack) {
     backend->FailOpening(Dir::Render, true);
     EXPECT_FALSE(system.SetOutputDeviceName("One"));
     EXPECT_EQ(system.GetOutputDeviceName(), "Two");
-    EXPECT_FALSE(control.IsRunning());
+    EXPECT_NE(control.GetAudioStatus(), 0);
     // The call goes on as soon as there is a device again.
     backend->FailOpening(Dir::Render, false);
     EXPECT_TRUE(system.SetOutputDeviceName("One"));
-    EXPECT_TRUE(control.IsRunning());
+    EXPECT_EQ(control.GetAudioStatus(), 0);
 }
 
 TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
@@ -222,14 +239,51 @@ TEST(SpeechEnhDevices, ACallGoesOnWhenADeviceComesBack) {
         tiSpeechEnhControl& control = impl.GetSpeechEnhControl();
         ASSERT_TRUE(control.Start({}));
         backend->SetDevices(Dir::Render, {});
-        EXPECT_TRUE(Eventually([&] { return !control.IsRunning(); }));
+        EXPECT_TRUE(Eventually([&] { return control.GetAudioStatus() != 0; }));
+        tiSysAudioControl& system = impl.GetSysAudioControl();
+        EXPECT_TRUE(system.IsMicrophoneOpen());
+        system.MicClose();  // the user mutes it meanwhile
         backend->SetDevices(Dir::Render, speakers);
-        EXPECT_TRUE(Eventually([&] { return control.IsRunning(); }));
+        EXPECT_TRUE(Eventually([&] { return control.GetAudioStatus() == 0; }));
+        EXPECT_FALSE(system.IsMicrophoneOpen());
+        EXPECT_TRUE(system.MicOpen());
+        EXPECT_TRUE(system.IsMicrophoneOpen());
         EXPECT_TRUE(control.Stop());
         EXPECT_FALSE(control.IsRunning());
         messages.Stop();
         notifications.Stop();
     }
+}
+
+// Timers whose last moment has come just when their owner goes.
+TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {
+    struct Timers final : tiTimers {
+        std::atomic<tiTimerHandler*> pending{nullptr};
+        int fired = 0;
+        uint32_t AddTimer(tiTimerHandler& handler, uint32_t, uint32_t) override {
+            pending = &handler;
+            return 1;
+        }
+        bool KillTimer(uint32_t) override { return false; }
+        bool DropTimer(uint32_t) override { return false; }
+        uint32_t KillTimersOf(tiTimerHandler&) override {
+            if (tiTimerHandler* const handler = pending.exchange(nullptr)) {
+                handler->OnTimer(1);
+                ++fired;
+            }
+            return 0;
+        }
+    } timers;
+    tMessageHub messages(nullptr);
+    messages.Start();
+    const auto backend = std::make_shared<VirtualAudio>();
+    {
+        tSpeechEnhImpl impl(backend, nullptr, &timers, &messages);
+        ASSERT_TRUE(impl.GetSpeechEnhControl().Start({}));
+        backend->SetDevices(Dir::Render, {{"new", "New", ""}});
+        ASSERT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
+    }
+    EXPECT_EQ(timers.fired, 1);
 }
 
 TEST_F(SpeechEnhTest, HooksOneToFive) {

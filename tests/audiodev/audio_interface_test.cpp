@@ -7,7 +7,7 @@
 #include <map>
 #include <thread>
 
-#include "platform/virtual_audio.h"
+#include "platform/audio/virtual_audio.h"
 #include "support/allocation_counter.h"
 
 namespace {

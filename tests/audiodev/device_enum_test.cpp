@@ -4,7 +4,7 @@
 
 #include "audiodev/device_names.h"
 #include "audiodev/wave_device_enum.h"
-#include "platform/virtual_audio.h"
+#include "platform/audio/virtual_audio.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "audiodev/audio_interface.h"
-#include "platform/pulse_audio.h"
+#include "platform/audio/pulse_audio.h"
 #include "support/pulse_daemon.h"
 
 namespace {

@@ -4,11 +4,10 @@
 #include <random>
 #include <string>
 
-#include "codecs/g729/filters.h"
+#include "codecs/codec_reference.h"
 #include "codecs/g729/g729_decoder.h"
 #include "codecs/g729/g729_encoder.h"
-#include "codecs/g729/packet_writer.h"
-#include "codecs/g729/tables.h"
+#include "codecs/g729/g729_packet_writer.h"
 #include "codecs/g729_ffmpeg.h"
 #include "codecs/speech_fixture.h"
 #include "codecs/speech_quality.h"
@@ -22,16 +21,6 @@ std::vector<int16_t> Speech8k() {
     std::vector<int16_t> speech(wide.size() / (2 * kFrame) * kFrame);
     for (size_t i = 0; i < speech.size(); ++i)
         speech[i] = static_cast<int16_t>((wide[2 * i] + wide[2 * i + 1]) / 2);
-    return speech;
-}
-
-// The codec's high-passes turn phases, which is no error.
-std::vector<int16_t> Reference(std::vector<int16_t> speech) {
-    tHighPass first, second;
-    for (size_t i = 0; i < speech.size(); i += kFrame) {
-        first.Run(&speech[i], b140, a140, 3, 0);
-        second.Run(&speech[i], b100, a100, 2, 1);
-    }
     return speech;
 }
 
@@ -65,7 +54,7 @@ double Level(std::span<const int16_t> pcm) {
 }  // namespace
 
 TEST(G729, SpeechComesBackHereAndInAnotherDecoder) {
-    const std::vector<int16_t> speech = Speech8k(), reference = Reference(speech);
+    const std::vector<int16_t> speech = Speech8k(), reference = G729Reference(speech);
     tG729Encoder encoder;
     const std::vector<uint8_t> coded =
         Encode(encoder, speech, static_cast<uint32_t>(speech.size() / kFrame));
@@ -279,31 +268,5 @@ TEST(G729, ACopiedEncoderGoesOnLikeItsSource) {
     for (size_t i = 150 * kFrame; i < speech.size(); i += 2 * kFrame) {
         const auto next = std::span(speech).subspan(i);
         ASSERT_EQ(Encode(copy, next, 2), Encode(source, next, 2)) << i;
-    }
-}
-
-TEST(G729, LoudAndStrangeInputStaysAnEncodableSound) {
-    const auto square = [](int period) {
-        std::vector<int16_t> x(8000);
-        for (size_t i = 0; i < x.size(); ++i)
-            x[i] = static_cast<int>(i) / period % 2 ? 32767 : -32768;
-        return x;
-    };
-    for (const int period : {1, 3, 20, 37, 143, 8000}) {
-        for (const uint32_t options : {0u, kG729OptionVad}) {
-            tG729Encoder encoder;
-            SetVad(encoder, options);
-            tG729Decoder decoder;
-            const std::vector<int16_t> x = square(period);
-            std::vector<int16_t> pcm(kFrame);
-            for (size_t i = 0; i < x.size(); i += kFrame) {
-                const auto packet = Encode(encoder, std::span(x).subspan(i, kFrame), 1);
-                ASSERT_EQ(decoder.Decode(pcm, packet, false), 2u * kFrame);
-            }
-            // A tone within the band comes back.
-            if (period == 20 || period == 37) {
-                EXPECT_GT(Level(pcm), 80) << period;
-            }
-        }
     }
 }

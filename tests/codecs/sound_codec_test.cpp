@@ -175,6 +175,31 @@ TEST_P(BuiltinCodec, AnyPayloadDecodesToWholeFramesAndTheNextGoodPacketsPlay) {
     }
 }
 
+TEST_P(BuiltinCodec, LoudAndStrangeInputStaysACodableSound) {
+    for (const int period : {1, 3, 20, 37, 143, 1000000}) {
+        for (const uint32_t options : {0u, 0x3u}) {
+            const auto encoder = GetParam().encoder->CreateInstance();
+            const auto decoder = GetParam().decoder->CreateInstance();
+            const tSoundFormat format{
+                .mask = tSoundFormat::kOptions, .optionMask = ~0u, .options = options};
+            encoder->SetFormat(&format);
+            std::vector<int16_t> square(encoder->GetPcmSize(1) / 2), pcm(square.size());
+            std::vector<uint8_t> coded(encoder->GetMaxCodedSize(1));
+            for (int packet = 0, t = 0; packet < 40; ++packet) {
+                for (int16_t& x : square) x = t++ / period % 2 ? 32767 : -32768;
+                const uint32_t size = encoder->Encode(coded, square, 1, 1);
+                ASSERT_GT(size, 0u);
+                ASSERT_EQ(decoder->Decode(pcm, std::span(coded).first(size), false),
+                          encoder->GetPcmSize(1));
+            }
+            // A tone within the band comes back.
+            if (period == 20 || period == 37) {
+                EXPECT_GT(Energy(pcm), Energy(square) / 10) << period;
+            }
+        }
+    }
+}
+
 TEST_P(BuiltinCodec, AllocatesNothingPerPacket) {
     const auto packets = EncodeSpeech(GetParam(), 20, 0);
     const auto encoder = GetParam().encoder->CreateInstance();

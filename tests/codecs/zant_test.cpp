@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 
+#include "codecs/codec_reference.h"
 #include "codecs/speech_fixture.h"
 #include "codecs/speech_quality.h"
 #include "codecs/zant/zant_decoder.h"
@@ -22,6 +23,13 @@ constexpr uint32_t Letters(uint32_t first, uint32_t second) {
     return first << 16 | second << 20;
 }
 
+// A few seconds of both voices.
+const std::vector<int16_t>& Speech() {
+    static const std::vector<int16_t> speech(SpeechFixture().begin() + 48000,
+                                             SpeechFixture().begin() + 112000);
+    return speech;
+}
+
 void SetFormat(tZantEncoder& encoder, uint32_t mode, uint32_t options) {
     const tSoundFormat format{.mask = 3, .mode = mode, .optionMask = ~0u, .options = options};
     ASSERT_TRUE(encoder.SetFormat(&format));
@@ -34,12 +42,13 @@ tPacket Encode(tZantEncoder& encoder, std::span<const int16_t> speech, uint32_t 
     return packet;
 }
 
-std::vector<tPacket> EncodeFixture(uint32_t mode, uint32_t options, uint32_t frames = 1) {
+std::vector<tPacket> EncodeFixture(uint32_t mode, uint32_t options, uint32_t frames = 1,
+                                   size_t count = SIZE_MAX) {
     tZantEncoder encoder;
     SetFormat(encoder, mode, options);
     std::vector<tPacket> packets;
-    const auto& speech = SpeechFixture();
-    for (size_t start = 0; start + frames * kZantFrame <= speech.size();
+    const auto& speech = Speech();
+    for (size_t start = 0; start + frames * kZantFrame <= speech.size() && packets.size() < count;
          start += frames * kZantFrame)
         packets.push_back(Encode(encoder, std::span(speech).subspan(start), frames));
     return packets;
@@ -66,25 +75,9 @@ std::vector<int16_t> Decode(const std::vector<tPacket>& packets, uint32_t frames
     return decoded;
 }
 
-// The encoder's high-pass turns phases, which is no error of the codec.
-const std::vector<int16_t>& Reference() {
-    static const std::vector<int16_t> reference = [] {
-        std::vector<int16_t> speech = SpeechFixture();
-        speech.resize(speech.size() / kZantFrame * kZantFrame);
-        tZantPreProcessor filter;
-        for (size_t start = 0; start < speech.size(); start += kZantFrame) {
-            float frame[kZantFrame];
-            filter.Process(std::span<const int16_t, kZantFrame>(speech.data() + start, kZantFrame),
-                           frame);
-            zant_float_to_pcm(frame, std::span(speech).subspan(start, kZantFrame));
-        }
-        return speech;
-    }();
-    return reference;
-}
-
 tSpeechQuality Quality(const std::vector<int16_t>& decoded) {
-    return MeasureSpeech(Reference(), decoded, 16000, kZantLookAhead);
+    static const std::vector<int16_t> reference = ZantReference(Speech());
+    return MeasureSpeech(reference, decoded, 16000, kZantLookAhead);
 }
 
 class tRandom {
@@ -129,7 +122,7 @@ TEST(ZantQuality, CopiesInLaterPacketsMakeUpForLosses) {
 
 TEST(ZantPacket, HeaderBitsLieWhereOthersLookForThem) {
     tZantEncoder encoder;
-    const std::span<const int16_t> speech(SpeechFixture());
+    const std::span<const int16_t> speech(Speech());
     tPacket packet = Encode(encoder, speech.first(kZantFrame), 4);  // sound for one frame only
     EXPECT_EQ(packet[0], 0x0A);
     EXPECT_EQ(packet[1] & 0x1F, 0x10);
@@ -142,7 +135,7 @@ TEST(ZantPacket, HeaderBitsLieWhereOthersLookForThem) {
 
 TEST(ZantPacket, RefusesWhatIsCutOffOrUnknown) {
     tZantEncoder encoder;
-    const tPacket packet = Encode(encoder, std::span(SpeechFixture()).subspan(16000), 1);
+    const tPacket packet = Encode(encoder, std::span(Speech()).subspan(16000), 1);
     tZantDecoder decoder;
     std::vector<int16_t> pcm(kZantFrame);
     for (size_t size = 0; size < packet.size(); ++size)
@@ -158,7 +151,7 @@ TEST(ZantPacket, RefusesWhatIsCutOffOrUnknown) {
 }
 
 TEST(ZantPacket, SkipsExtensions) {
-    tPacket packet = EncodeFixture(0, 0)[40];
+    tPacket packet = EncodeFixture(0, 0, 1, 41)[40];
     tZantBitReader frame(packet);
     frame.Skip(13);
     // An extension of 3 bytes: its length, then what only later versions know.
@@ -182,7 +175,7 @@ TEST(ZantPacket, SkipsExtensions) {
 }
 
 TEST(ZantCopies, ReachTwoPacketsBackAndNotAcrossAChangeOfMode) {
-    const std::span<const int16_t> speech = std::span(SpeechFixture()).subspan(16000);
+    const std::span<const int16_t> speech = std::span(Speech()).subspan(16000);
     tZantEncoder encoder;
     SetFormat(encoder, 2, kZantOptionRedundancy | Letters(6, 3));
     std::vector<tPacket> packets;
@@ -209,7 +202,7 @@ TEST(ZantCopies, ReachTwoPacketsBackAndNotAcrossAChangeOfMode) {
 }
 
 TEST(ZantCopies, SurviveAnyPayload) {
-    const auto packets = EncodeFixture(1, kZantOptionRedundancy | Letters(6, 6), 3);
+    const auto packets = EncodeFixture(1, kZantOptionRedundancy | Letters(6, 6), 3, 50);
     tZantDecoder decoder;
     std::mt19937 random(3);
     for (int round = 0; round < 5000; ++round) {
@@ -274,10 +267,10 @@ TEST(ZantDtx, NoiseEndsAtItsLevelHoweverLongTheSilence) {
     EXPECT_LT(Rms(pcm), zant_log_level(8) * 4);
     for (int i = 0; i < 100; ++i) decoder.Decode(pcm, {}, true);
 
-    const auto packets = EncodeFixture(5, 0);
+    const auto packets = EncodeFixture(5, 0, 1, 50);
     double loudest = 0;
-    for (size_t i = 0; i < 50; ++i) {
-        decoder.Decode(pcm, packets[i], false);
+    for (const tPacket& packet : packets) {
+        decoder.Decode(pcm, packet, false);
         loudest = std::max(loudest, Rms(pcm));
     }
     EXPECT_GT(loudest, 1000);
@@ -343,7 +336,7 @@ TEST(ZantRateControl, ChoosesModeAndCopies) {
 }
 
 TEST(ZantEncoder, CopyGoesOnLikeTheOriginal) {
-    const std::span<const int16_t> speech(SpeechFixture());
+    const std::span<const int16_t> speech(Speech());
     tZantEncoder original, copy;
     for (int i = 0; i < 60; ++i) Encode(original, speech.subspan(i * kZantFrame), 1);
     ASSERT_TRUE(copy.CopyStateFrom(&original));
@@ -354,6 +347,29 @@ TEST(ZantEncoder, CopyGoesOnLikeTheOriginal) {
     EXPECT_EQ(copy.GetMaxCodedSize(2), 198u);
     SetFormat(copy, 0, kZantOptionRedundancy);
     EXPECT_EQ(copy.GetMaxCodedSize(2), 318u);
+}
+
+TEST(ZantEncoder, KnowsWhatTheDecoderPlays) {
+    tZantEncState encoder;
+    tZantDecState decoder;
+    const tZantModeRecord mode{.mode = 5};
+    const std::span<const int16_t> speech(Speech());
+    for (size_t start = 0; start + kZantFrame <= speech.size(); start += kZantFrame) {
+        std::array<uint8_t, kZantMaxFrameBytes> bytes;
+        tZantBitWriter writer(bytes);
+        tZantFrameInfo info;
+        ASSERT_TRUE(zant_encode(encoder, speech.subspan(start).first<kZantFrame>(), mode, true,
+                                writer, info));
+        tZantBitReader reader(writer.Written());
+        std::array<int16_t, kZantFrame> pcm;
+        ASSERT_TRUE(zant_decode(decoder, pcm, mode, kZantComplete, reader));
+        // The layers are filtered one by one here, and together there.
+        for (int i = 0; i < kZantOrder; ++i) {
+            float sum = 0;
+            for (const tZantLayerMemory& layer : encoder.layers) sum += layer.synthesis[i];
+            ASSERT_NEAR(sum, decoder.synthesis[i], 2) << start;
+        }
+    }
 }
 
 TEST(ZantFrame, ReadsBackWhatItWroteAtAnyBit) {
@@ -472,6 +488,19 @@ TEST(ZantTables, FitTheirIndexLengths) {
     }
     for (const auto& response : kZantDispersion)
         EXPECT_NEAR(zant_energy(response, kZantSubframe), 1, 0.01);
+}
+
+TEST(ZantTables, OddOnesLeadTheQuantiserNowhereElse) {
+    for (const uint8_t radix : {0, 33, 255}) {
+        tZantLsfTables tables = kZantLsfTables;
+        for (auto& row : tables.radix) std::ranges::fill(row, radix);
+        const tZantLsfQuantiser quantiser(tables);
+        tZantLsf weights;
+        weights.fill(1);
+        quantiser.Quantise(kZantInitialLsf, weights);
+        for (const float frequency : quantiser.Dequantise(~0ull))
+            EXPECT_LT(std::fabs(frequency), 10) << int{radix};
+    }
 }
 
 TEST(ZantLsf, ConvertsBothWaysAndRepairsCrowdedSpectra) {

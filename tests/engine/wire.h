@@ -7,6 +7,7 @@
 #include <cstring>
 #include <functional>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "zelaudiolib.h"
@@ -19,16 +20,22 @@ struct SentPacket {
     uint8_t PayloadType() const { return bytes[1] & 0x7F; }
     uint32_t Sequence() const { return bytes[2] << 8 | bytes[3]; }
     uint32_t Timestamp() const { return Word(4); }
+    size_t PayloadSize() const {
+        const size_t extension = 12 + 4 * (bytes[0] & 15);
+        return bytes.size() - extension - (bytes[0] & 0x10 ? 4 + 4 * (Word(extension) & 0xFFFF) : 0);
+    }
     uint32_t Word(size_t at) const {
         return uint32_t{bytes[at]} << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
     }
 };
 
-// One end: an audio channel of its own, whose packets go to another channel. It must outlive the
-// engine, or be closed before.
+// One end: an audio channel of its own, whose packets go to another channel.
 class WireEnd {
 public:
     WireEnd() { ZelaudioCreateChannel(&channel); }
+    ~WireEnd() { ZelaudioDeleteChannel(channel); }
+    WireEnd(const WireEnd&) = delete;
+    WireEnd& operator=(const WireEnd&) = delete;
 
     void Connect(WireEnd& other) { to_ = other.channel, other.to_ = channel; }
     // Lets packets through or not; called on the send thread.

@@ -326,6 +326,36 @@ TEST_F(DecoderTest, PushingPullingAndSettingMayMeet) {
     setting.join();
 }
 
+// From packet 4 on it has twice the rate.
+class tWideningDecoder final : public tNumberingDecoder {
+public:
+    uint32_t Decode(std::span<int16_t> out, std::span<const uint8_t> in, bool lost) override {
+        const uint32_t bytes = tNumberingDecoder::Decode(out, in, lost);
+        if (out[0] >= 4) rateCode_ = kRate16000;
+        return bytes;
+    }
+    uint32_t GetRateCode() const override { return rateCode_; }
+
+private:
+    uint32_t rateCode_ = kRate8000;
+};
+const tNumberingDecoderClass<tWideningDecoder> kWideningDecoderClass;
+
+class WideningDecoderTest : public DecoderTest {
+protected:
+    WideningDecoderTest() : DecoderTest(&kWideningDecoderClass) {}
+};
+
+TEST_F(WideningDecoderTest, ACodecMayChangeItsRateOnTheWay) {
+    for (int16_t i = 1; i <= 8; ++i) Push(i);
+    Learn();
+    EXPECT_EQ(Listen(3), (std::vector<int16_t>{1, 2, 3}));
+    EXPECT_EQ(Pull(), std::nullopt);
+    EXPECT_EQ(mixer_.RateCode(), kRate16000);
+    EXPECT_EQ(Pull(), 4);
+    EXPECT_EQ(Pull(), 5);
+}
+
 class RecoveringDecoderTest : public DecoderTest {
 protected:
     RecoveringDecoderTest() : DecoderTest(&kRepeatingDecoderClass) {}

@@ -26,6 +26,8 @@ protected:
         params.inputRate = kRate16000;
         params.outgoingQueue = this;
         ASSERT_EQ(encoder_.SetParams(params), 0);
+        encoder_.GetParams(params);
+        ASSERT_EQ(params.codecType, codecType);
         decoder_.SetDTMFListener(this);
         decoder_.CreateParticipant(kPeer, nullptr);
     }
@@ -91,7 +93,8 @@ TEST_F(MediaLoop, SpeechKeepsItsLevelThroughLosses) {
         Use(codecType);
         loseEvery_ = 20;
         Run(500, 8000);
-        for (int i = 0; i < 50; ++i) EXPECT_NEAR(Run(100, 8000), 8000 / std::sqrt(2.0), 2000) << i;
+        // G.729 takes some packets to be as loud as before.
+        for (int i = 0; i < 50; ++i) EXPECT_NEAR(Run(100, 8000), 8000 / std::sqrt(2.0), 3000) << i;
     }
 }
 

@@ -104,6 +104,17 @@ TEST_F(QueltaEncoder, SendsTheSamplesItGot) {
     }
 }
 
+TEST_F(QueltaEncoder, AnotherCodecTakesOverTheSoundThatWaits) {
+    Use(kRate16000, kRate16000);
+    Speak(30);
+    Set(P::kGrouping, &P::grouping, 1);
+    Set(P::kCodecType, &P::codecType, CT_ZANT_V2_5);
+    Speak(10);
+    ASSERT_FALSE(sent_.empty());
+    EXPECT_EQ(sent_.back().packet.codecType, CT_ZANT_V2_5);
+    EXPECT_EQ(sent_.back().packet.mediaTimestamp, 160u);
+}
+
 TEST_F(QueltaEncoder, MuteLeavesAGapInTimeAndTheNextPacketIsMarked) {
     Use(kRate16000, kRate16000);
     Speak(40);

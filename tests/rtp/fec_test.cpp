@@ -300,8 +300,10 @@ TEST(FecRows, VectorAndPlainFormAgree) {
         for (uint8_t& byte : in) byte = static_cast<uint8_t>(random());
         for (uint8_t& byte : out) byte = static_cast<uint8_t>(random());
         tBytes plain = out;
-        AddRow(out.data(), in.data(), in.size(), static_cast<uint8_t>(factor));
-        AddRowPlain(plain.data(), in.data(), in.size(), static_cast<uint8_t>(factor));
+        const uint64_t header = uint64_t{random()} << 32 | random();
+        const auto by = static_cast<uint8_t>(factor);
+        ASSERT_EQ(AddRow(out.data(), in.data(), in.size(), by, header),
+                  AddRowPlain(plain.data(), in.data(), in.size(), by, header));
         ASSERT_EQ(out, plain) << factor;
     }
 }

@@ -98,6 +98,20 @@ TEST_F(RtpLibrary, CountsSequenceNumbers) {
     }
 }
 
+TEST_F(RtpLibrary, KeysBetweenVoicePacketsAreNotLost) {
+    constexpr uint8_t kKeys = 101;
+    for (uint16_t sequence = 1; sequence <= 9; ++sequence) {
+        const bool isKey = sequence >= 4 && sequence <= 6;
+        ASSERT_EQ(Receive(7, sequence, isKey ? 480 : sequence * 160, isKey ? kKeys : 18),
+                  RTP_Error::Ok);
+        now += 20;
+    }
+    const RTCP_Packet& report = Report();
+    ASSERT_EQ(report.reports.size(), 1u);
+    EXPECT_EQ(report.reports[0].lost, 0);
+    EXPECT_EQ(report.reports[0].jitter, 0u);
+}
+
 TEST_F(RtpLibrary, ExtendsTimestampsOverWrapsAndPauses) {
     const auto at = [&](uint32_t timestamp) {
         EXPECT_EQ(Receive(7, 1, timestamp), RTP_Error::Ok);
@@ -279,6 +293,19 @@ TEST_F(RtpLibrary, ForgetsSourcesThatFellSilent) {
     }
     EXPECT_EQ(channel->Members(), 2u);
     EXPECT_EQ(channel->Senders(), 1u);
+}
+
+TEST_F(RtpLibrary, ReportsAgainSoonAfterAFloodOfStrangers) {
+    RTCP_MultiSessionIsReportDue(*channel, now);
+    for (uint32_t ssrc = 1; ssrc <= 3000; ++ssrc) Receive(ssrc, 1);
+    now += 7000;
+    EXPECT_FALSE(RTCP_MultiSessionIsReportDue(*channel, now));  // so many share the bandwidth
+    while (!session->peers.empty()) {
+        RTP_MultiSessionDeletePeer(*session, session->peers.begin()->first);
+    }
+    bool due = false;
+    for (int i = 0; i < 4 && !due; ++i) due = RTCP_MultiSessionIsReportDue(*channel, now += 500);
+    EXPECT_TRUE(due);
 }
 
 TEST_F(RtpLibrary, ChecksWhatItIsGiven) {

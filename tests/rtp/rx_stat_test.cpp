@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <deque>
+#include <random>
+
 #include "base/codec_types.h"
 
 namespace {
@@ -62,6 +66,31 @@ TEST_F(RxStat, MeasuresRatesAndTheSpreadOfTheDelay) {
     EXPECT_NEAR(report.driftA, 0, 4096 / 10);
     EXPECT_NEAR(report.driftB, 0, 8192 / 100);
     EXPECT_EQ(report.argument, 3);
+}
+
+TEST_F(RxStat, TheSpreadIsThatOfTheLastThreeSeconds) {
+    std::mt19937 random(1);
+    std::deque<int64_t> delays;  // of the packets that count
+    std::deque<uint32_t> arrivals;
+    for (uint32_t i = 0; i < 20000; ++i) {
+        // First slower, then faster than the history is long.
+        clock.Advance(i < 5000 ? random() % 40 : random() % 2);
+        const uint32_t now = clock.TickMs() * 8;
+        const int32_t delay = static_cast<int32_t>(random() % 1000) - 500;
+        Receive(static_cast<uint16_t>(i), now + static_cast<uint32_t>(delay));
+        delays.push_back(delay);
+        arrivals.push_back(now);
+        while (now - arrivals.front() > 24000 || arrivals.size() > 2048) {
+            delays.pop_front();
+            arrivals.pop_front();
+        }
+        if (i < 1000 || i % 97 != 0) continue;
+        int64_t sum = 0;
+        for (const int64_t one : delays) sum += delay - one;
+        const int64_t mean = sum / static_cast<int64_t>(delays.size());
+        const auto [low, high] = std::minmax_element(delays.begin(), delays.end());
+        ASSERT_EQ(stat.GetCounters().spread, std::max(delay - *low - mean, mean - delay + *high));
+    }
 }
 
 TEST_F(RxStat, CountsLossAcrossTheWrapAndForEachKind) {

@@ -71,23 +71,30 @@ TEST_F(SessionTest, CarriesMediaWithTheCodecsClock) {
     EXPECT_EQ(b.session.FindPeerBySSRC(ssrcA), b.media[0].peer);
 }
 
+TEST_F(SessionTest, DropsPacketsThatNoCodecMakes) {
+    const Bytes header = FromHex("80 12 00 01 00 00 00 00") + Big32(ssrcA);
+    EXPECT_TRUE(Receive(b, kHostA, header + Bytes(8000)));
+    EXPECT_FALSE(Receive(b, kHostA, header + Bytes(8001)));
+    EXPECT_EQ(b.media.size(), 1u);
+}
+
 TEST_F(SessionTest, CarriesAnApplicationsPackets) {
     struct Seen {
         int rtp = 0;
         int rtcp = 0;
     } seen;
-    const auto onRtp = [](void* context, uint32_t channel, uint32_t, const tAppRtpPacket* packet) {
+    const auto onRtp = [](void* context, uint32_t channel, uint32_t, const tZelAppRtp* packet) {
         ++static_cast<Seen*>(context)->rtp;
         EXPECT_EQ(tClientCallScope::Current(), ClientCall::Data);
         EXPECT_EQ(channel, 2u);
         EXPECT_EQ(packet->marker, 1);
-        EXPECT_EQ(packet->payloadType, 96);
+        EXPECT_EQ(packet->payload_type, 96);
         EXPECT_EQ(packet->sequence, 0x1234);
-        EXPECT_EQ(packet->timestamp, 0x01020304u);
+        EXPECT_EQ(packet->rtp_time, 0x01020304u);
         ASSERT_EQ(packet->length, 4u);
         EXPECT_EQ(memcmp(packet->payload, "\xDE\xAD\xBE\xEF", 4), 0);
     };
-    const auto onRtcp = [](void* context, uint32_t, uint32_t, const tAppRtcpPacket* packet) {
+    const auto onRtcp = [](void* context, uint32_t, uint32_t, const tZelAppRtcp* packet) {
         ++static_cast<Seen*>(context)->rtcp;
         EXPECT_EQ(packet->subtype, 5);
         EXPECT_EQ(std::string_view(packet->name, 4), "TEST");
@@ -99,7 +106,7 @@ TEST_F(SessionTest, CarriesAnApplicationsPackets) {
     b.session.SetAppRtcpHandler(onRtcp, &seen);
 
     EXPECT_EQ(a.session.AppRtpSend({1, 96, 0x1234, 0x01020304, 4, "\xDE\xAD\xBE\xEF"}), 0u);
-    EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, 4, "\1\2\3\4"}), 0u);
+    EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, {}, 4, "\1\2\3\4"}), 0u);
     EXPECT_THAT(a.rtp, ElementsAre(FromHex("80 E0 12 34 01 02 03 04") + Big32(ssrcA) +
                                    FromHex("DE AD BE EF")));
     EXPECT_THAT(a.rtcp, ElementsAre(FromHex("85 CC 00 03") + Big32(ssrcA) +
@@ -113,7 +120,7 @@ TEST_F(SessionTest, CarriesAnApplicationsPackets) {
     EXPECT_EQ(a.session.AppRtpSend({0, 96, 1, 0, 1400, big.data()}), 0u);
     EXPECT_EQ(a.session.AppRtpSend({0, 96, 1, 0, 4, nullptr}), 3u);
     EXPECT_EQ(a.session.AppRtpSend({0, 97, 1, 0, 0, nullptr}), 14u);
-    EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, 6, "\1\2\3\4\5\6"}), 1u);
+    EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, {}, 6, "\1\2\3\4\5\6"}), 1u);
 }
 
 TEST_F(SessionTest, SaysGoodbye) {
@@ -157,8 +164,8 @@ TEST_F(SessionTest, KnowsWhoIsHeardThroughAMixer) {
     const Bytes mixed =
         FromHex("82 12 00 01 00 00 00 00 00 00 00 77") + Big32(ssrcA) + FromHex("00 00 00 88 55");
     const auto mixerOf = [&](uint32_t ssrc) {
-        tSdesInfo info{};
-        info.mask = tSdesInfo::kMixer;
+        tZelSdesInfo info{};
+        info.mask = ZEL_INFO_MIXER;
         b.session.GetPeerInfo(b.session.FindPeerBySSRC(ssrc), info);
         return info.mixer;
     };
@@ -220,10 +227,10 @@ TEST_F(SessionTest, ReportsMeasureLossAndRoundTrip) {
     }
     clock.Advance(500);
     a.session.Process();
-    tSenderReport own{};
+    tZelSenderReport own{};
     ASSERT_EQ(a.session.GetLastSenderReport(own), 0u);
-    EXPECT_EQ(own.packetCount, 4u);
-    EXPECT_EQ(own.octetCount, 4u);
+    EXPECT_EQ(own.packets, 4u);
+    EXPECT_EQ(own.bytes, 4u);
     ASSERT_EQ(a.DeliverTo(b), 1u);
 
     // b holds the report for 100 ms, and the way back takes 150.
@@ -232,18 +239,18 @@ TEST_F(SessionTest, ReportsMeasureLossAndRoundTrip) {
     clock.Advance(150);
     ASSERT_EQ(b.DeliverTo(a), 1u);
     const uint32_t peer = a.session.FindPeerBySSRC(ssrcB);
-    tReceptionReport report{};
+    tZelReceiverReport report{};
     ASSERT_EQ(a.session.GetPeerReports(peer, nullptr, nullptr, &report), 0u);
-    EXPECT_EQ(report.lost, 1);
-    EXPECT_EQ(report.fractionLost, 256u / 5);
-    EXPECT_EQ(report.highestSequence, 5u);
-    EXPECT_EQ(report.sinceLastReport, 0x1999u);
-    EXPECT_EQ(report.roundTrip, 9831u);  // 150 ms
+    EXPECT_EQ(report.lost, 1u);
+    EXPECT_EQ(report.fraction_lost, 256u / 5);
+    EXPECT_EQ(report.highest_sequence, 5u);
+    EXPECT_EQ(report.delay, 0x1999u);
+    EXPECT_EQ(report.round_trip, 9831u);  // 150 ms
 
-    tSenderReport seen{};
+    tZelSenderReport seen{};
     b.session.GetPeerReports(b.session.FindPeerBySSRC(ssrcA), &report, &seen, nullptr);
-    EXPECT_EQ(seen.ntpSeconds, own.ntpSeconds);
-    EXPECT_EQ(report.lost, 1);
+    EXPECT_EQ(seen.ntp_seconds, own.ntp_seconds);
+    EXPECT_EQ(report.lost, 1u);
     EXPECT_EQ(report.age, 150u);
 }
 
@@ -304,14 +311,14 @@ TEST_F(SessionTest, FeedbackReachesThePeerThatItConcerns) {
     EXPECT_FALSE(a.session.SendRtcpFeedback(peer + 100, nack));
     a.session.SetTransport(&a, false);
     EXPECT_FALSE(a.session.SendRtcpFeedback(peer, nack));
-    EXPECT_EQ(a.session.SendIntraRequest(), 17u);
-    EXPECT_EQ(a.session.SendBye(), 17u);
+    EXPECT_EQ(a.session.SendIntraRequest(), 15u);
+    EXPECT_EQ(a.session.SendBye(), 15u);
 }
 
 TEST_F(SessionTest, TellsItsOwnReportsFromAnApplicationsPackets) {
     int others = 0;
     b.session.SetAppRtcpHandler([](void* context, uint32_t, uint32_t,
-                                   const tAppRtcpPacket*) { ++*static_cast<int*>(context); },
+                                   const tZelAppRtcp*) { ++*static_cast<int*>(context); },
                                 &others);
     const Bytes report{4, 1, 0, 0, 9, 9, 9, 9};
     RTCP_Packet app;
@@ -365,11 +372,11 @@ TEST_F(SessionTest, MatchesThePeersOfTwoSessions) {
     other.Send(CT_G729, 1, 0, {1});
     other.session.SendIntraRequest();
     other.DeliverTo(a);
-    tSdesInfo identity{};
-    identity.mask = tSdesInfo::kCname;
+    tZelSdesInfo identity{};
+    identity.mask = ZEL_INFO_CNAME;
     ASSERT_EQ(b.session.GetPeerInfo(b.session.FindPeerBySSRC(ssrcA), identity), 0u);
-    ASSERT_EQ(identity.mask, tSdesInfo::kCname);
-    EXPECT_EQ(std::string_view(identity.texts[0]).substr(0, 4), "cln-");
+    ASSERT_EQ(identity.mask, ZEL_INFO_CNAME);
+    EXPECT_EQ(std::string_view(identity.cname).substr(0, 4), "cln-");
     EXPECT_EQ(a.session.FindMatchingPeer(identity, {10, 100, 0, 0, 0, 0}),
               std::min(a.session.FindPeerBySSRC(ssrcB),
                        a.session.FindPeerBySSRC(other.session.GetSSRC())));
@@ -408,7 +415,7 @@ TEST_F(SessionTest, SetsPayloadTypes) {
     EXPECT_EQ(count(true), before);
     EXPECT_EQ(count(false), before);
 
-    const tAppRtpCallback callback = [](void*, uint32_t, uint32_t, const tAppRtpPacket*) {};
+    const tZelAppRtpCallback callback = [](void*, uint32_t, uint32_t, const tZelAppRtp*) {};
     for (uint32_t type = 60; type < 76; ++type) {
         EXPECT_EQ(a.session.RegisterAppPayload(type, callback, nullptr), 0u);
     }
@@ -425,26 +432,26 @@ TEST_F(SessionTest, SetsPayloadTypes) {
 
 TEST_F(SessionTest, DescribesBothEnds) {
     Meet();
-    tSdesInfo info{};
+    tZelSdesInfo info{};
     info.mask = 0x820;
-    strcpy(info.texts[1], "Ada");
-    strcpy(info.texts[7], "ab");
-    strcpy(info.texts[8], "xyz");
+    strcpy(info.name, "Ada");
+    strcpy(info.private_prefix, "ab");
+    strcpy(info.private_value, "xyz");
     ASSERT_EQ(a.session.SetChannelInfo(info), 0u);
     Run(1000);
 
     const uint32_t peer = b.session.FindPeerBySSRC(ssrcA);
-    tSdesInfo seen{};
+    tZelSdesInfo seen{};
     seen.mask = 0xFFFFFFFF;
     ASSERT_EQ(b.session.GetPeerInfo(peer, seen), 0u);
     EXPECT_EQ(seen.mask, 0x3A31u);
     EXPECT_EQ(seen.ssrc, ssrcA);
     EXPECT_EQ(seen.address, kHostA);
     EXPECT_EQ(seen.port, 5000);
-    EXPECT_STREQ(seen.texts[1], "Ada");
-    EXPECT_STREQ(seen.texts[5], "Nimbrel Client 3.2.0.381 (win32)");
-    EXPECT_STREQ(seen.texts[7], "ab");
-    EXPECT_STREQ(seen.texts[8], "xyz");
+    EXPECT_STREQ(seen.name, "Ada");
+    EXPECT_STREQ(seen.tool, "Nimbrel Client 3.2.0.381 (win32)");
+    EXPECT_STREQ(seen.private_prefix, "ab");
+    EXPECT_STREQ(seen.private_value, "xyz");
     EXPECT_EQ(b.session.GetPeerInfo(0, seen), 16u);
 
     // An empty item takes the text away.
@@ -456,7 +463,7 @@ TEST_F(SessionTest, DescribesBothEnds) {
     EXPECT_EQ(seen.mask, 0u);
 
     // A peer's SSRC can't be taken.
-    info.mask = tSdesInfo::kSsrc;
+    info.mask = ZEL_INFO_SSRC;
     info.ssrc = ssrcB;
     EXPECT_EQ(a.session.SetChannelInfo(info), 1u);
     EXPECT_EQ(a.session.GetSSRC(), ssrcA);
@@ -582,12 +589,12 @@ TEST_F(SessionTest, WritesADumpForAnotherReader) {
     feedback.type = RTCP_Packet::kPayloadFeedback;
     feedback.format = RTCP_Packet::kPictureLoss;
     EXPECT_TRUE(a.session.SendRtcpFeedback(peer, feedback));
-    EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, 4, "\1\2\3\4"}), 0u);
+    EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, {}, 4, "\1\2\3\4"}), 0u);
 
-    tSdesInfo info{};
-    info.mask = tSdesInfo::kPriv;
-    strcpy(info.texts[7], "prefix");
-    strcpy(info.texts[8], "value");
+    tZelSdesInfo info{};
+    info.mask = ZEL_INFO_PRIVATE;
+    strcpy(info.private_prefix, "prefix");
+    strcpy(info.private_value, "value");
     a.session.SetChannelInfo(info);
     for (uint16_t i = 2; i < 500; ++i) {
         a.Send(CT_G729, i, i * 160u, Bytes(20, 1));
@@ -603,6 +610,10 @@ TEST_F(SessionTest, WritesADumpForAnotherReader) {
 
 TEST_F(SessionTest, RunsWithoutAllocations) {
     Meet();
+    ASSERT_EQ(a.session.SendIntraRequest(), 0u);
+    Bytes report = a.rtcp.at(0);
+    RTP_Address rtcpAddress = a.address;
+    ++rtcpAddress.port;
     std::array<uint8_t, 100> buffer{};
     std::array<uint8_t, 172> datagram{0x80, 18};
     std::ranges::copy(Big32(ssrcA), datagram.begin() + 8);
@@ -625,6 +636,9 @@ TEST_F(SessionTest, RunsWithoutAllocations) {
             datagram[2] = static_cast<uint8_t>(i >> 8);
             datagram[3] = static_cast<uint8_t>(i);
             b.session.ReceiveRtp(a.address, datagram);
+            if (i % 100 == 0) {
+                EXPECT_TRUE(b.session.ReceiveRtcp(rtcpAddress, report));
+            }
             packet.sequence = i;
             b.session.SendPacket(packet, true);
             b.session.Process();

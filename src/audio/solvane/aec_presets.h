@@ -9,16 +9,16 @@
 struct tAecPreset {
     enum class Duplex {
         Full,
-        Strong,         // every bin is suppressed, with the finer comfort noise
-        Switched,       // one direction at a time
-        Headset,        // there is no echo
+        Strong,    // every bin is suppressed, with the finer comfort noise
+        Switched,  // one direction at a time
+        Headset,   // there is no echo
         HalfByFilter,
     };
 
     tSlvAecParams params;
     Duplex duplex = Duplex::Full;
-    int16_t nlpFloor = 3276;    // Q15
-    bool maySwitch = true;      // let one direction through at a time until the filter has converged
+    int16_t nlpFloor = 3276;  // Q15
+    bool maySwitch = true;    // let one direction through at a time until the filter has converged
     bool eagerSuppression = false;
     // From the client's block:
     double nearScale = 1;

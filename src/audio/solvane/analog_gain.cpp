@@ -20,9 +20,13 @@ constexpr int kPeriodMs = 200;
 constexpr int kStepInSilence = 50;
 constexpr int kSilenceLevel = 100;
 
-void HoldPeak(int32_t& peak, int level) { peak = std::max(slv::MulQ31(peak, 2147468614), level << 16); }
+void HoldPeak(int32_t& peak, int level) {
+    peak = std::max(slv::MulQ31(peak, 2147468614), level << 16);
+}
 
-double Fraction(int part, int whole) { return static_cast<double>(part) / whole; }
+double Fraction(int part, int whole) {
+    return static_cast<double>(part) / whole;
+}
 
 }  // namespace
 
@@ -98,7 +102,8 @@ void tAnalogGain::TrackSample(int farLevel, int nearLevel, double inputGain) {
     const bool wasActive = far_.active;
     near_.SetActive(near_.fast > 6 * (near_.noise >> 16));
     // Less of the far end comes back through a lowered gain.
-    far_.SetActive(far_.fast > (inputGain < 1 ? 7 : 6) * (far_.noise >> 16) && far_.fast >= kLeastFarLevel);
+    far_.SetActive(far_.fast > (inputGain < 1 ? 7 : 6) * (far_.noise >> 16) &&
+                   far_.fast >= kLeastFarLevel);
     if (far_.active) {
         if (!wasActive) loudestFar_ = loudestNear_ = 0;
         loudestFar_ = std::max(loudestFar_, static_cast<int>(far_.fast * inputGain));
@@ -137,9 +142,10 @@ void tAnalogGain::UpdateTarget(double inputGain) {
     sinceTarget_ = 0;
     recentPeak_ /= 3;
     if (params_.mode == SlvMode::HalfDuplexFd) return;
-    const bool follows = params_.mode == SlvMode::HalfDuplexTd || params_.mode == SlvMode::SpeakerMute;
-    target_ = std::clamp(static_cast<int>((farPeak_ >> 16) * (follows ? 1.0 : 1.25)), params_.lowerTarget,
-                         kUpperTarget);
+    const bool follows =
+        params_.mode == SlvMode::HalfDuplexTd || params_.mode == SlvMode::SpeakerMute;
+    target_ = std::clamp(static_cast<int>((farPeak_ >> 16) * (follows ? 1.0 : 1.25)),
+                         params_.lowerTarget, kUpperTarget);
     if (inputGain < 1 && loudestNear_ > loudestFar_) target_ /= 2;
     mid_ = (target_ + kLowLevel) / 2;
 }
@@ -207,4 +213,6 @@ int tAnalogGain::Suppress(int step) {
     return step;
 }
 
-tAnalogGain::tSuppressed tAnalogGain::TakeSuppressed() { return std::exchange(suppressed_, {}); }
+tAnalogGain::tSuppressed tAnalogGain::TakeSuppressed() {
+    return std::exchange(suppressed_, {});
+}

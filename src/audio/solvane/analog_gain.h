@@ -7,8 +7,8 @@
 #include "audio/solvane/speech_detector.h"
 #include "audio/solvane/voicing_detector.h"
 
-// Judges, in periods of 200 ms, whether the device's microphone gain should move. Speech is to reach
-// the level of the far end, and its echo must not be taken for speech.
+// Judges, in periods of 200 ms, whether the device's microphone gain should move. Speech is to
+// reach the level of the far end, and its echo must not be taken for speech.
 class tAnalogGain {
 public:
     struct tParams {
@@ -24,8 +24,8 @@ public:
 
     void Init(const tParams& params);
 
-    // Both ends in equal length; `speech`: what the echo canceller says. Returns the wanted movement in
-    // steps, mostly 0.
+    // Both ends in equal length; `speech`: what the echo canceller says. Returns the wanted
+    // movement in steps, mostly 0.
     int Process(std::span<const int16_t> farEnd, std::span<const int16_t> nearEnd, double inputGain,
                 bool speech);
 
@@ -98,7 +98,7 @@ private:
     tClipping clipping_;
     tSuppressed suppressed_;
     bool stable_ = true;
-    int speechSamples_ = 0;    // since the last clipping
+    int speechSamples_ = 0;  // since the last clipping
     uint32_t totalSpeech_ = 0;
     double speechPresence_ = 0;  // probabilities
     double farSilence_ = 0;

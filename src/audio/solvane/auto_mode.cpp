@@ -5,12 +5,16 @@ namespace {
 constexpr double kMajority = 0.8;
 constexpr int32_t kLoudFarEnergy = 196608001;  // 3000 in 16.16
 
-int64_t Part(double factor, int32_t energy) { return static_cast<int64_t>(factor * energy); }
+int64_t Part(double factor, int32_t energy) {
+    return static_cast<int64_t>(factor * energy);
+}
 
 }  // namespace
 
 // Modes outside the automatic's choice count as full duplex.
-void tAutoMode::SetMode(SlvMode mode) { mode_ = mode <= SlvMode::SpeakerMute ? mode : SlvMode::FullDuplex; }
+void tAutoMode::SetMode(SlvMode mode) {
+    mode_ = mode <= SlvMode::SpeakerMute ? mode : SlvMode::FullDuplex;
+}
 
 SlvMode tAutoMode::Decide(const tInputs& inputs) {
     if (kSlvBlock * activeBlocks_ <= period_) {

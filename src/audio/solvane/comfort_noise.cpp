@@ -40,9 +40,13 @@ constexpr std::array<int32_t, 8> kHalfWindow = {70721639,   273335208,  58047662
 constexpr int kOnsetBlocks = 20;
 constexpr double kPowerScale = 1.0 / (1 << 28);
 
-int32_t Window(size_t i) { return kHalfWindow[i < 8 ? i : 15 - i]; }
+int32_t Window(size_t i) {
+    return kHalfWindow[i < 8 ? i : 15 - i];
+}
 
-Complex32 Windowed(Complex32 x, size_t i) { return {MulQ31(x.re, Window(i)), MulQ31(x.im, Window(i))}; }
+Complex32 Windowed(Complex32 x, size_t i) {
+    return {MulQ31(x.re, Window(i)), MulQ31(x.im, Window(i))};
+}
 
 void Follow(int32_t& tracker, int32_t value, int32_t rise) {
     const int32_t factor = value > tracker ? rise : 1 << 30;
@@ -50,7 +54,8 @@ void Follow(int32_t& tracker, int32_t value, int32_t rise) {
 }
 
 Complex32 Add(Complex32 a, double re, double im) {
-    return {slv::Sat32(a.re + static_cast<int64_t>(re)), slv::Sat32(a.im + static_cast<int64_t>(im))};
+    return {slv::Sat32(a.re + static_cast<int64_t>(re)),
+            slv::Sat32(a.im + static_cast<int64_t>(im))};
 }
 
 }  // namespace

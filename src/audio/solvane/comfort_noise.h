@@ -14,8 +14,8 @@ private:
     uint32_t state_ = 0x12345678;
 };
 
-// Noise in the colour of the room, drawn into the spectrum that fills what the echo suppression leaves
-// empty.
+// Noise in the colour of the room, drawn into the spectrum that fills what the echo suppression
+// leaves empty.
 class tComfortNoise {
 public:
     static constexpr size_t kBins = 65;
@@ -38,8 +38,10 @@ public:
 
     void TrackOnset(int64_t nearPower);
     // `gains`: how much each bin keeps; `noiseRatios`: the sum of the noise suppressor's.
-    void Learn(std::span<const slv::Complex32> spectrum, std::span<const double> gains, int64_t noiseRatios);
-    void AddTo(std::span<slv::Complex32> spectrum, std::span<const double> gains, tNoiseGenerator& generator);
+    void Learn(std::span<const slv::Complex32> spectrum, std::span<const double> gains,
+               int64_t noiseRatios);
+    void AddTo(std::span<slv::Complex32> spectrum, std::span<const double> gains,
+               tNoiseGenerator& generator);
 
 private:
     static constexpr size_t kFrame = 16;

@@ -15,7 +15,7 @@ constexpr int16_t kNoiseFloor = 8191;
 constexpr int16_t kNoiseFloorLowered = 4095;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
-constexpr uint32_t kRememberBlocks = 32;
+constexpr uint32_t kRememberBlocks = 128;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
 
 const char* GetName(SlvMode mode) {
@@ -37,10 +37,13 @@ void Delay(std::span<int16_t> line, std::span<const int16_t> samples) {
 }
 
 Complex32 Difference(Complex16 near, Complex32 echo) {
-    return {slv::Sat32((int64_t{near.re} << 16) - echo.re), slv::Sat32((int64_t{near.im} << 16) - echo.im)};
+    return {slv::Sat32((int64_t{near.re} << 16) - echo.re),
+            slv::Sat32((int64_t{near.im} << 16) - echo.im)};
 }
 
-Complex32 operator>>(Complex32 x, int shift) { return {x.re >> shift, x.im >> shift}; }
+Complex32 operator>>(Complex32 x, int shift) {
+    return {x.re >> shift, x.im >> shift};
+}
 
 // The whole spectrum of a real sound, as the synthesis takes it.
 std::array<Complex32, 128> Mirrored(std::span<const Complex32> half) {
@@ -53,7 +56,9 @@ std::array<Complex32, 128> Mirrored(std::span<const Complex32> half) {
     return whole;
 }
 
-int16_t MakeUp(int16_t x) { return slv::Sat16(x * kMakeUpGain >> 14); }
+int16_t MakeUp(int16_t x) {
+    return slv::Sat16(x * kMakeUpGain >> 14);
+}
 
 }  // namespace
 
@@ -110,15 +115,17 @@ void tEchoCanceller::SetCustom(const tCustom& custom) {
     if (mode_ == SlvMode::Custom) Reinit(true);
 }
 
-void tEchoCanceller::Restart() { Reinit(true); }
+void tEchoCanceller::Restart() {
+    Reinit(true);
+}
 
 void tEchoCanceller::SoftReset() {
     detectors_.SoftReset();
     levels_.RestartEnergies();
 }
 
-// Sounds that are still on their way out stay, and so does what is known of the room's noise, unless
-// `full`.
+// Sounds that are still on their way out stay, and so does what is known of the room's noise,
+// unless `full`.
 void tEchoCanceller::Reinit(bool full) {
     filter_.ClearHistory();
     filter_.ClearFilters();
@@ -165,7 +172,8 @@ tEchoCanceller::tStatus tEchoCanceller::GetStatus() const {
 
 // ---- the work
 
-void tEchoCanceller::Process(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd) {
+void tEchoCanceller::Process(std::span<const int16_t, kBlock> farEnd,
+                             std::span<int16_t, kBlock> nearEnd) {
     LogMode();
     if (mode_ == SlvMode::HeadsetTransparent) return;
 
@@ -182,7 +190,8 @@ void tEchoCanceller::Process(std::span<const int16_t, kBlock> farEnd, std::span<
     }
 
     const auto log = [this](const char* state) { log_.Write(kSlvModuleAec, "ec state:", state); };
-    if (detectors_.IsConverged() != wasConverged) log(wasConverged ? "EC Diverged" : "EC Converged");
+    if (detectors_.IsConverged() != wasConverged)
+        log(wasConverged ? "EC Diverged" : "EC Converged");
     if (detectors_.IsDoubleTalk() != wasDoubleTalk) log(wasDoubleTalk ? "DT End" : "DT Start");
 }
 
@@ -247,24 +256,25 @@ void tEchoCanceller::Predict() {
             sums_.lowNearEnd += nearPower;
             sums_.lowEcho += echoPower;
         }
-        farPower_[k] -= static_cast<int32_t>((farPower_[k] - int64_t{slv::Sat32(farPower)}) >> stepShift_);
+        const int64_t newPower = slv::Sat32(slv::Power(filter_.GetNews(k)));
+        farPower_[k] -= static_cast<int32_t>((farPower_[k] - newPower) >> stepShift_);
     }
 }
 
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
+    const bool wasMisled = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
-        const bool wasMisled = detectors_.MayAdaptSecond();
         detectors_.DetectDoubleTalk(
             sums_, levels_, {.inputLowered = inputLowered_, .lowBandTest = Preset().lowBins > 0});
-        if (detectors_.IsSecondBetter()) {
-            filter_.AdoptSecond();
-            errors_ = secondErrors_;
-        } else if (!detectors_.MayAdaptSecond()) {
-            if (++rememberCount_ % kRememberBlocks == 0) filter_.Remember();
-        } else if (!wasMisled) {
-            filter_.GoBack();
-        }
+    }
+    if (detectors_.IsSecondBetter()) {
+        filter_.AdoptSecond();
+        errors_ = secondErrors_;
+    } else if (!detectors_.MayAdaptSecond()) {
+        if (++rememberCount_ % kRememberBlocks == 0) filter_.Remember();
+    } else if (!wasMisled) {
+        filter_.GoBack();
     }
     detectors_.Smooth(sums_, stepShift_);
 }
@@ -283,12 +293,14 @@ Complex16 tEchoCanceller::GetUpdateFactor(size_t bin, Complex32 error) const {
 
 void tEchoCanceller::Adapt() {
     if (Is(Duplex::Headset)) return;
-    const bool second = detectors_.MayAdaptSecond();
-    const tSpectrum& errors = second ? secondErrors_ : errors_;
+    const auto which = detectors_.MayAdaptSecond() ? tEchoFilter::Second : tEchoFilter::Main;
+    const tSpectrum& errors = which == tEchoFilter::Second ? secondErrors_ : errors_;
     for (size_t k = 0; k < kBins; ++k) {
-        const Complex16 factor = GetUpdateFactor(k, errors[k]);
-        if (factor != Complex16{}) filter_.Update(second ? tEchoFilter::Second : tEchoFilter::Main, k, factor);
+        const Complex32 last = Difference(lastNearEnd_[k], filter_.Estimate(which, k, 1));
+        const Complex16 factor = GetUpdateFactor(k, tEchoFilter::GetNews(errors[k], last, k));
+        if (factor != Complex16{}) filter_.Learn(which, k, factor);
     }
+    lastNearEnd_ = spectra_.nearEnd;
     filter_.Advance();
 }
 
@@ -297,9 +309,10 @@ void tEchoCanceller::SuppressNoise() {
         output_ = heard_ = errors_;
         return;
     }
-    const bool learn =
-        !farWasLoud_ && (detectors_.IsConverged() ? detectors_.IsSettled() : !detectors_.IsSpeechLikely());
-    const bool onlyEcho = detectors_.IsSettled() && levels_.GetResidual() <= levels_.GetNear() / 4 &&
+    const bool learn = !farWasLoud_ && (detectors_.IsConverged() ? detectors_.IsSettled()
+                                                                 : !detectors_.IsSpeechLikely());
+    const bool onlyEcho = detectors_.IsSettled() &&
+                          levels_.GetResidual() <= levels_.GetNear() / 4 &&
                           !Is(Duplex::HalfByFilter);
     const int16_t floor = inputLowered_ ? kNoiseFloorLowered : kNoiseFloor;
     for (size_t k = 0; k < kBins; ++k) {
@@ -311,7 +324,8 @@ void tEchoCanceller::SuppressNoise() {
 
 void tEchoCanceller::CheckConvergence() {
     detectors_.CheckConvergence(levels_);
-    if (levels_.GetFarEnergy() >> 16 > 89 && levels_.GetNearEnergy() >> 16 > 44 && ++checkCount_ == 8) {
+    if (levels_.GetFarEnergy() >> 16 > 89 && levels_.GetNearEnergy() >> 16 > 44 &&
+        ++checkCount_ == 8) {
         checkCount_ = 0;
         detectors_.CheckConvergence(levels_);
     }
@@ -339,16 +353,18 @@ void tEchoCanceller::SuppressResidual() {
     if (strong || detectors_.IsFarLoud()) {
         for (size_t k = 0; k < kBins; ++k) {
             const double gain = gains_.Get()[k];
-            output_[k] = {static_cast<int32_t>(output_[k].re * gain), static_cast<int32_t>(output_[k].im * gain)};
+            output_[k] = {static_cast<int32_t>(output_[k].re * gain),
+                          static_cast<int32_t>(output_[k].im * gain)};
         }
     }
     if (fine) fineComfort_.AddTo(output_, gains_.Get(), generator_);
 }
 
 void tEchoCanceller::LearnComfortNoise(std::span<const Complex32> main) {
-    const bool permitted = detectors_.IsConverged()
-                               ? !detectors_.IsDoubleTalk()
-                               : !detectors_.IsFarLoud() && levels_.GetNear() < 2 * levels_.GetNearFloor();
+    const bool permitted =
+        detectors_.IsConverged()
+            ? !detectors_.IsDoubleTalk()
+            : !detectors_.IsFarLoud() && levels_.GetNear() < 2 * levels_.GetNearFloor();
     if (!permitted || detectors_.IsFarLoud()) return;
     for (size_t k = 0; k < kBins; ++k) {
         if (noise_.GetPeak(k) < 1) comfort_.Learn(k, main[k], farWasLoud_ ? 17 : 6);

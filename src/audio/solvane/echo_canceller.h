@@ -20,8 +20,8 @@
 #include "audio/solvane/speech_detector.h"
 #include "audio/solvane/voicing_detector.h"
 
-// Takes out of the microphone's sound what the loudspeaker put into it, and the room's noise with it.
-// The output is 6 ms late at 16 kHz.
+// Takes out of the microphone's sound what the loudspeaker put into it, and the room's noise with
+// it. The output is 6 ms late at 16 kHz.
 class tEchoCanceller {
 public:
     static constexpr size_t kBlock = kSlvBlock;
@@ -110,6 +110,7 @@ private:
 
     tSpectrumAnalyser analyser_;
     tSpectrumAnalyser::tSpectra spectra_;
+    std::array<slv::Complex16, kBins> lastNearEnd_{};
     tEchoFilter filter_;
     int stepShift_ = 6;  // log2 of the taps
     std::array<int32_t, kBins> farPower_{};
@@ -117,7 +118,8 @@ private:
     tSpectrum secondErrors_{};
     tSpectrum echoes_{};
     tSpectrum output_{};
-    tSpectrum heard_{};  // the output before the residual echo is suppressed, which would hide the near voice
+    tSpectrum heard_{};  // the output before the residual echo is suppressed, which would hide the
+                         // near voice
     tEchoDetectors::tSums sums_;
 
     // The raw sound that belongs to the output.

@@ -4,9 +4,10 @@
 
 namespace {
 
-constexpr int kLongDoubleTalk = 500;     // blocks
+constexpr int kLongDoubleTalk = 500;  // blocks
 constexpr int kRecentDoubleTalk = 125;
-constexpr int kErrorBlocks = 32;
+constexpr int kErrorBlocks = 32;  // over which the filters are compared
+constexpr int kMuchBetter = 10;   // in power: near and far voices have enough in common for less
 
 }  // namespace
 
@@ -22,14 +23,16 @@ double tEchoDetectors::Threshold(const tEchoLevels& levels, const tTuning& tunin
     return threshold;
 }
 
-void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning) {
+void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels,
+                                      const tTuning& tuning) {
     const double threshold = Threshold(levels, tuning);
     ++(doubleTalk_ ? doubleTalkBlocks_ : quietBlocks_);
     const int residual = levels.GetResidual();
-    const bool unexplained = 0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
-    const bool beyondEcho =
-        residual > levels.GetFarPeak() / 3 || residual > levels.GetNear() / 2 || !farLoud_ ||
-        quietBlocks_ < kRecentDoubleTalk;
+    const bool unexplained =
+        0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
+    // Louder than an echo can be; or the filter, good until now, took less than half of it away.
+    const bool beyondEcho = residual > levels.GetFarPeak() / 3 || residual > levels.GetNear() / 2 ||
+                            !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
     const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho || !farLoud_;
     if (unexplained && residual > threshold && beyondEcho && lowBand) {
         HoldDoubleTalk();
@@ -45,7 +48,12 @@ void tEchoDetectors::ChooseFilter(const tSums& sums) {
     const auto follow = [](int64_t& error, int64_t now) { error += (now - error) / kErrorBlocks; };
     follow(smoothMainError_, sums.mainError);
     follow(smoothSecondError_, secondAllowed_ ? sums.secondError : sums.mainError);
-    secondIsBetter_ = smoothMainError_ / 10 > smoothSecondError_;
+    secondIsBetter_ = smoothMainError_ / kMuchBetter > smoothSecondError_;
+    if (secondIsBetter_) {
+        doubleTalk_ = false;
+        doubleTalkHold_ = doubleTalkBlocks_ = 0;
+        smoothMainError_ = smoothSecondError_;
+    }
     secondAllowed_ = firstStage_ && misled && !secondIsBetter_;
 }
 
@@ -82,24 +90,25 @@ void tEchoDetectors::DetectNearSpeech(const tEchoLevels& levels, double speechRa
     speechLikely_.Update(nearSpeech_ && clear, 250);
 }
 
-tEchoDetectors::Change tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
-    if (doubleTalk_) return Change::None;
+void tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
+    if (doubleTalk_) return;
     const int64_t difference = std::abs(smoothNear_ - smoothEcho_);
     const bool reduced = levels.GetResidualEnergy() < levels.GetNearEnergy() / 2;
     if (reduced) firstStage_ = true;
     if (reduced && !converged_ && difference < smoothNear_ / 8) {
         converged_ = true;
-        return Change::Converged;
+        return;
     }
 
     const int64_t residual = levels.GetRoundedResidualEnergy();
     const bool louder = levels.GetNearEnergy() <= 2 * 21844 * residual &&
                         levels.GetFarEnergy() / 4 < levels.GetResidualEnergy() &&
                         levels.GetNear() > (levels.GetNearEnergy() + 0x8000) >> 16;
-    if (!converged_ || !louder || difference <= smoothNear_ / 2) return Change::None;
-    converged_ = secondAllowed_ = false;
+    if (!converged_ || !louder || difference <= smoothNear_ / 2) return;
+    converged_ = secondAllowed_ = secondIsBetter_ = false;
     levels.Clear();
-    return Change::Diverged;
 }
 
-void tEchoDetectors::SoftReset() { converged_ = firstStage_ = doubleTalk_ = secondAllowed_ = false; }
+void tEchoDetectors::SoftReset() {
+    converged_ = firstStage_ = doubleTalk_ = secondAllowed_ = secondIsBetter_ = false;
+}

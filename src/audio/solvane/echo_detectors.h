@@ -27,10 +27,10 @@ public:
     struct tSums {
         int64_t farEnd = 0;
         int64_t nearEnd = 0;
-        int64_t echo = 0;         // the main filter's estimate
+        int64_t echo = 0;  // the main filter's estimate
         int64_t mainError = 0;
         int64_t secondError = 0;
-        int64_t lowNearEnd = 0;   // in the first bins only
+        int64_t lowNearEnd = 0;  // in the first bins only
         int64_t lowEcho = 0;
     };
     struct tTuning {
@@ -39,7 +39,6 @@ public:
         bool lowBandTest = false;
         int smoothing = 6;  // shift
     };
-    enum class Change { None, Converged, Diverged };
 
     // Once converged, before the filters adapt.
     void DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning);
@@ -48,7 +47,7 @@ public:
     // `speechRatio`: the highest signal to noise ratio of the bins.
     void DetectNearSpeech(const tEchoLevels& levels, double speechRatio);
     // Forgets everything but the floors after a divergence.
-    Change CheckConvergence(tEchoLevels& levels);
+    void CheckConvergence(tEchoLevels& levels);
 
     void SoftReset();
 
@@ -56,7 +55,8 @@ public:
     bool IsDoubleTalk() const { return doubleTalk_; }
     bool IsSettled() const { return converged_ && !doubleTalk_; }
     bool MayAdaptSecond() const { return secondAllowed_; }
-    // The second filter has found what the main one can't explain: it wasn't a voice, the room changed.
+    // The second filter has found what the main one can't explain: it wasn't a voice, the room
+    // changed.
     bool IsSecondBetter() const { return secondIsBetter_; }
 
     bool IsFarLoud() const { return farLoud_; }

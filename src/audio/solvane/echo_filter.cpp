@@ -6,6 +6,7 @@
 void tEchoFilter::Resize(size_t taps) {
     taps_ = taps;
     history_.resize(kBins * 2 * (taps + 1));
+    news_.resize(history_.size());
     for (auto* filters : {filters_, remembered_}) {
         for (size_t i = 0; i < 2; ++i) filters[i].resize(kBins * taps);
     }
@@ -15,6 +16,7 @@ void tEchoFilter::Resize(size_t taps) {
 
 void tEchoFilter::ClearHistory() {
     std::ranges::fill(history_, slv::Complex16{});
+    std::ranges::fill(news_, slv::Complex16{});
     position_ = taps_;
 }
 
@@ -28,9 +30,13 @@ void tEchoFilter::Remember() {
     remembered_[0] = filters_[Main];
 }
 
-void tEchoFilter::GoBack() { filters_[Main] = filters_[Second] = remembered_[1]; }
+void tEchoFilter::GoBack() {
+    filters_[Main] = filters_[Second] = remembered_[1];
+}
 
-void tEchoFilter::AdoptSecond() { filters_[Main] = remembered_[0] = remembered_[1] = filters_[Second]; }
+void tEchoFilter::AdoptSecond() {
+    filters_[Main] = remembered_[0] = remembered_[1] = filters_[Second];
+}
 
 void tEchoFilter::Scale(int shift) {
     const auto scaled = [shift](int16_t part) { return slv::Sat16(slv::ShiftLeft(part, shift)); };
@@ -42,21 +48,35 @@ void tEchoFilter::Scale(int shift) {
 }
 
 void tEchoFilter::Push(size_t bin, slv::Complex16 farEnd) {
-    slv::Complex16* history = &history_[bin * 2 * (taps_ + 1)];
-    history[position_] = history[position_ + taps_ + 1] = farEnd;
+    const auto widen = [](slv::Complex16 x) { return slv::Complex32{x.re << 16, x.im << 16}; };
+    const slv::Complex16 last = history_[Start(bin) + 1];
+    Store(history_, bin, farEnd);
+    Store(news_, bin, slv::Round16(GetNews(widen(farEnd), widen(last), bin)));
 }
 
-slv::Complex32 tEchoFilter::Estimate(Which which, size_t bin) const {
-    const slv::Complex32 y = slv::TapDot(History(bin), std::span(filters_[which]).subspan(bin * taps_, taps_));
+slv::Complex32 tEchoFilter::GetNews(slv::Complex32 now, slv::Complex32 last, size_t bin) {
+    // A block is a quarter of a frame, which turns the spectrum by a quarter for every bin.
+    if (bin % 2 == 1) last = {last.im, slv::Sat32(-int64_t{last.re})};
+    const int sign = bin % 4 < 2 ? 1 : -1;
+    return {slv::Sat32(now.re - int64_t{sign} * last.re / 2),
+            slv::Sat32(now.im - int64_t{sign} * last.im / 2)};
+}
+
+slv::Complex32 tEchoFilter::Estimate(Which which, size_t bin, size_t age) const {
+    const std::span history = std::span(history_).subspan(Start(bin) + age, taps_);
+    const slv::Complex32 y =
+        slv::TapDot(history, std::span(filters_[which]).subspan(bin * taps_, taps_));
     return {y.re, slv::WrapSub(0, y.im)};
 }
 
-void tEchoFilter::Update(Which which, size_t bin, slv::Complex16 factor) {
-    slv::TapUpdate(History(bin), std::span(filters_[which]).subspan(bin * taps_, taps_), factor);
+void tEchoFilter::Learn(Which which, size_t bin, slv::Complex16 factor) {
+    const std::span news = std::span(news_).subspan(Start(bin), taps_);
+    slv::TapUpdate(news, std::span(filters_[which]).subspan(bin * taps_, taps_), factor);
 }
 
 int tEchoFilter::FindPeakTap() const {
     int peak = 0;
-    for (const slv::Complex16 tap : filters_[Main]) peak = std::max(peak, std::abs(tap.re) + std::abs(tap.im));
+    for (const slv::Complex16 tap : filters_[Main])
+        peak = std::max(peak, std::abs(tap.re) + std::abs(tap.im));
     return peak;
 }

@@ -6,8 +6,8 @@
 
 #include "audio/solvane/tap_kernels.h"
 
-// Predicts the echo in every frequency bin from the far end's past spectra. The main filter makes the
-// estimate that counts; the second one adapts in its place while the near end may mislead it.
+// Predicts the echo in every frequency bin from the far end's past spectra. The main filter makes
+// the estimate that counts; the second one adapts in its place while the near end may mislead it.
 class tEchoFilter {
 public:
     static constexpr size_t kBins = 65;
@@ -20,9 +20,9 @@ public:
     void ClearHistory();
     void ClearFilters();
 
-    // The near voice is noticed only after it has led the main filter astray for some blocks, so a look
-    // back helps: Remember now and then while all is well; GoBack returns to the last but one and lets
-    // the second filter begin there.
+    // The near voice is noticed only after it has led the main filter astray for some blocks, so a
+    // look back helps: Remember now and then while all is well; GoBack returns to the last but one
+    // and lets the second filter begin there.
     void Remember();
     void GoBack();
     void AdoptSecond();  // as the main filter
@@ -32,22 +32,30 @@ public:
     void Push(size_t bin, slv::Complex16 farEnd);
     void Advance() { position_ = position_ == 0 ? taps_ : position_ - 1; }  // after the whole block
 
-    // In 16.16.
-    slv::Complex32 Estimate(Which which, size_t bin) const;
-    void Update(Which which, size_t bin, slv::Complex16 factor);
+    // In 16.16. `age`: 0 for the newest block, 1 for the one before.
+    slv::Complex32 Estimate(Which which, size_t bin, size_t age = 0) const;
+
+    // Neighbouring blocks share most of their sound, and a filter learns little from hearing it
+    // again. So it learns from what is left when half of the last block is taken out, of the far
+    // end and of the error alike.
+    static slv::Complex32 GetNews(slv::Complex32 now, slv::Complex32 last, size_t bin);
+    slv::Complex16 GetNews(size_t bin) const { return news_[Start(bin)]; }
+    void Learn(Which which, size_t bin, slv::Complex16 factor);
 
     // The main filter's largest coefficient, |re| + |im| in Q15.
     int FindPeakTap() const;
 
 private:
     // Every value is kept twice, so that the last ones are always contiguous, newest first.
-    std::span<const slv::Complex16> History(size_t bin) const {
-        return {&history_[bin * 2 * (taps_ + 1) + position_], taps_};
+    size_t Start(size_t bin) const { return bin * 2 * (taps_ + 1) + position_; }
+    void Store(std::vector<slv::Complex16>& history, size_t bin, slv::Complex16 value) {
+        history[Start(bin)] = history[Start(bin) + taps_ + 1] = value;
     }
 
     size_t taps_ = 0;
     size_t position_ = 0;
     std::vector<slv::Complex16> history_;
+    std::vector<slv::Complex16> news_;
     std::vector<slv::Complex16> filters_[2];
     std::vector<slv::Complex16> remembered_[2];  // newest first
 };

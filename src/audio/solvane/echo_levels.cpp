@@ -27,14 +27,24 @@ void HoldMinimum(int32_t& minimum, int32_t value) {
     minimum = std::max(kLeastMinimum, std::min(minimum, value));
 }
 
-void Approach(int32_t& floor, int32_t target, int divisor) { floor += (target - floor) / divisor; }
+void Approach(int32_t& floor, int32_t target, int divisor) {
+    floor += (target - floor) / divisor;
+}
 
 }  // namespace
 
-int tEchoLevels::GetResidual() const { return slv::Round16(residualEnvelope_); }
-int tEchoLevels::GetRoundedResidualEnergy() const { return slv::Round16(residualEnergy_); }
-int tEchoLevels::GetNearFloor() const { return std::max(nearFloor_ >> 16, kLeastFloor); }
-int tEchoLevels::GetDoubleTalkFloor() const { return std::max(doubleTalkFloor_ >> 16, kLeastFloor); }
+int tEchoLevels::GetResidual() const {
+    return slv::Round16(residualEnvelope_);
+}
+int tEchoLevels::GetRoundedResidualEnergy() const {
+    return slv::Round16(residualEnergy_);
+}
+int tEchoLevels::GetNearFloor() const {
+    return std::max(nearFloor_ >> 16, kLeastFloor);
+}
+int tEchoLevels::GetDoubleTalkFloor() const {
+    return std::max(doubleTalkFloor_ >> 16, kLeastFloor);
+}
 
 void tEchoLevels::OnSample(const tSample& sample, bool doubleTalk) {
     Hold(far_, 2 * 32701, sample.farEnd);
@@ -60,14 +70,18 @@ void tEchoLevels::EndBlock(const tBlockState& state) {
 }
 
 void tEchoLevels::FollowFloors(const tBlockState& state) {
-    if (!state.farLoud) {
+    // Beside a loud far end only the way down is safe.
+    const bool nearRises = residualMinimum_ > nearFloor_;
+    if (!state.farLoud || !nearRises)
         Approach(nearFloor_, residualMinimum_, state.settled ? 32 : 128);
-        const bool rises = secondMinimum_ > doubleTalkFloor_;
-        Approach(doubleTalkFloor_, secondMinimum_, state.settled ? 32 : rises ? 512 : 16);
+    const bool secondRises = secondMinimum_ > doubleTalkFloor_;
+    if (!state.farLoud || !secondRises) {
+        Approach(doubleTalkFloor_, secondMinimum_, !secondRises ? 16 : state.settled ? 32 : 512);
     }
     Approach(farFloor_, farMinimum_, 128);
     if (state.farSpeech) {
-        Approach(farSpeechFloor_, state.farActive ? farMinimum_ : farEnvelope_, state.farActive ? 512 : 128);
+        Approach(farSpeechFloor_, state.farActive ? farMinimum_ : farEnvelope_,
+                 state.farActive ? 512 : 128);
     }
 }
 

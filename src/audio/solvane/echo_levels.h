@@ -6,7 +6,8 @@
 // sample. Energies and floors are in 16.16.
 class tEchoLevels {
 public:
-    // Magnitudes. `residual`: what is sent; `second`: what the double-talk detector's floor follows.
+    // Magnitudes. `residual`: what is sent; `second`: what the double-talk detector's floor
+    // follows.
     struct tSample {
         int farEnd;
         int nearEnd;

@@ -68,7 +68,11 @@ void Transform(std::array<Complex32, N>& x) {
 
 }  // namespace
 
-void Fft128(std::array<Complex32, 128>& x) { Transform<Wrapping>(x); }
-void Fft16(std::array<Complex32, 16>& x) { Transform<Saturating>(x); }
+void Fft128(std::array<Complex32, 128>& x) {
+    Transform<Wrapping>(x);
+}
+void Fft16(std::array<Complex32, 16>& x) {
+    Transform<Saturating>(x);
+}
 
 }  // namespace slv

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
-// Saturating fixed-point arithmetic of the echo canceller. Q15 values are 16 bits wide, Q31 values 32;
-// "16.16" has the integer in the upper half.
+// Saturating fixed-point arithmetic of the echo canceller. Q15 values are 16 bits wide, Q31 values
+// 32; "16.16" has the integer in the upper half.
 namespace slv {
 
 struct Complex16 {
@@ -25,23 +25,37 @@ constexpr int32_t Sat32(int64_t x) {
 constexpr int16_t Sat16(int64_t x) {
     return static_cast<int16_t>(std::clamp<int64_t>(x, INT16_MIN, INT16_MAX));
 }
-constexpr int16_t Round16(int32_t x) { return Sat16((int64_t{x} + 0x8000) >> 16); }
+constexpr int16_t Round16(int32_t x) {
+    return Sat16((int64_t{x} + 0x8000) >> 16);
+}
 
-constexpr int16_t MulQ15(int16_t a, int16_t b) { return Sat16((int32_t{a} * b + 0x4000) >> 15); }
-constexpr int32_t MulQ31(int32_t a, int32_t b) { return Sat32(int64_t{a} * b >> 31); }
+constexpr int16_t MulQ15(int16_t a, int16_t b) {
+    return Sat16((int32_t{a} * b + 0x4000) >> 15);
+}
+constexpr int32_t MulQ31(int32_t a, int32_t b) {
+    return Sat32(int64_t{a} * b >> 31);
+}
 
 constexpr int32_t ShiftLeft(int32_t x, int shift) {
     return shift < 0 ? x >> -shift : Sat32(int64_t{x} << shift);
 }
 
 // Left shifts until the top bit below the sign counts; 0 for 0.
-constexpr int NormL32(int32_t x) { return x == 0 ? 0 : __builtin_clrsb(x); }
+constexpr int NormL32(int32_t x) {
+    return x == 0 ? 0 : __builtin_clrsb(x);
+}
 
-constexpr int32_t Q31(double x) { return Sat32(static_cast<int64_t>(x * 2147483648.0)); }
+constexpr int32_t Q31(double x) {
+    return Sat32(static_cast<int64_t>(x * 2147483648.0));
+}
 
 // Twice the squared magnitude: the form in which the canceller compares powers.
-constexpr int64_t Power(Complex16 x) { return 2 * (int64_t{x.re} * x.re + int64_t{x.im} * x.im); }
-constexpr Complex16 Round16(Complex32 x) { return {Round16(x.re), Round16(x.im)}; }
+constexpr int64_t Power(Complex16 x) {
+    return 2 * (int64_t{x.re} * x.re + int64_t{x.im} * x.im);
+}
+constexpr Complex16 Round16(Complex32 x) {
+    return {Round16(x.re), Round16(x.im)};
+}
 
 // Sums that may wrap.
 constexpr int32_t WrapAdd(int32_t a, int32_t b) {
@@ -51,7 +65,9 @@ constexpr int32_t WrapSub(int32_t a, int32_t b) {
     return static_cast<int32_t>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
 }
 
-constexpr int Magnitude(int16_t x) { return std::min(x < 0 ? -int{x} : int{x}, 32767); }
+constexpr int Magnitude(int16_t x) {
+    return std::min(x < 0 ? -int{x} : int{x}, 32767);
+}
 
 // f64 to 16 bits, truncated.
 constexpr int16_t Clip16(double x) {

@@ -36,7 +36,9 @@ tGainControl::tGainControl(tiSlvHost& host, tSlvLog& log, SlvMode mode, uint32_t
     Init();
 }
 
-void tGainControl::InitAnalog() { analog_.Init(GetParams(mode_, rate_)); }
+void tGainControl::InitAnalog() {
+    analog_.Init(GetParams(mode_, rate_));
+}
 
 void tGainControl::Init() {
     InitAnalog();
@@ -61,11 +63,16 @@ void tGainControl::SetRate(uint32_t rate) {
     Init();
 }
 
-void tGainControl::Reset() { Init(); }
+void tGainControl::Reset() {
+    Init();
+}
 
-tAnalogGain::tClipping tGainControl::TakeClipping() { return std::exchange(clipping_, {}); }
+tAnalogGain::tClipping tGainControl::TakeClipping() {
+    return std::exchange(clipping_, {});
+}
 
-void tGainControl::ProcessInput(std::span<const int16_t> farEnd, std::span<int16_t> nearEnd, bool speech) {
+void tGainControl::ProcessInput(std::span<const int16_t> farEnd, std::span<int16_t> nearEnd,
+                                bool speech) {
     const int step = analog_.Process(farEnd, nearEnd, input_.Get(), speech);
     LogLevels();
     if (step != 0) MoveGain(step);

@@ -8,8 +8,8 @@
 #include "audio/solvane/output_gain.h"
 #include "audio/solvane/slv_log.h"
 
-// Brings near speech to an even level: by the device's microphone gain and, where that ends, by digital
-// gains in front of and behind the echo canceller.
+// Brings near speech to an even level: by the device's microphone gain and, where that ends, by
+// digital gains in front of and behind the echo canceller.
 class tGainControl {
 public:
     tGainControl(tiSlvHost& host, tSlvLog& log, SlvMode mode, uint32_t rate);

@@ -31,5 +31,9 @@ int tInputGain::Update(uint16_t deviceGain, int decision) {
     return gain_ == 1 ? decision : 0;
 }
 
-void tInputGain::Apply(std::span<int16_t> samples) const { Scale(samples, gain_); }
-void tInputGain::Undo(std::span<int16_t> samples) const { Scale(samples, inverse_); }
+void tInputGain::Apply(std::span<int16_t> samples) const {
+    Scale(samples, gain_);
+}
+void tInputGain::Undo(std::span<int16_t> samples) const {
+    Scale(samples, inverse_);
+}

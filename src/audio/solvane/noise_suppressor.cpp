@@ -6,7 +6,7 @@ using slv::Complex32;
 
 namespace {
 
-constexpr int32_t kOne = 4096;  // Q12
+constexpr int32_t kOne = 4096;        // Q12
 constexpr int32_t kLeastNoise = 128;  // power: a quiet room's, which needs no learning
 constexpr int32_t kHighestRatio = 0x1FFE0;
 constexpr int32_t kSmoothing = slv::Q31(0.03);
@@ -14,19 +14,24 @@ constexpr int32_t kLowBinFloor = 0x0CCCCCCC;
 constexpr size_t kLowBins = 4;
 
 void FollowRatio(int32_t& ratio, int32_t power, int32_t noise) {
-    const int64_t now = std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + kLeastNoise), kHighestRatio);
-    ratio -= slv::MulQ31(ratio - std::max<int32_t>(static_cast<int32_t>(now) - kOne, 0), kSmoothing);
+    const int64_t now =
+        std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + kLeastNoise), kHighestRatio);
+    ratio -=
+        slv::MulQ31(ratio - std::max<int32_t>(static_cast<int32_t>(now) - kOne, 0), kSmoothing);
 }
 
 int32_t WienerGain(int32_t ratio, int32_t floor) {
     return std::max(slv::Sat32((int64_t{ratio} << 31) / (ratio + kOne)), floor);
 }
 
-Complex32 Scale(Complex32 x, int32_t gain) { return {slv::MulQ31(x.re, gain), slv::MulQ31(x.im, gain)}; }
+Complex32 Scale(Complex32 x, int32_t gain) {
+    return {slv::MulQ31(x.re, gain), slv::MulQ31(x.im, gain)};
+}
 
 }  // namespace
 
-tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value, int16_t floor, bool learn) {
+tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value, int16_t floor,
+                                                    bool learn) {
     tRecord& r = records_[bin];
     const int32_t power = slv::Sat32(slv::Power(slv::Round16(value)));
     FollowRatio(r.fastRatio, power, r.fastPower);
@@ -40,7 +45,8 @@ tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value,
     }
 
     const int32_t lowest = bin < kLowBins ? kLowBinFloor : int32_t{floor} << 16;
-    return {Scale(value, WienerGain(r.fastRatio, lowest)), Scale(value, WienerGain(r.slowRatio, lowest))};
+    return {Scale(value, WienerGain(r.fastRatio, lowest)),
+            Scale(value, WienerGain(r.slowRatio, lowest))};
 }
 
 float tNoiseSuppressor::FindPeak() const {

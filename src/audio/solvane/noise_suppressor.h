@@ -4,8 +4,8 @@
 
 #include "audio/solvane/fixed_point.h"
 
-// Wiener gains in every frequency bin. One noise estimate follows fast and takes everything steady for
-// noise, the other learns slowly and only in pauses.
+// Wiener gains in every frequency bin. One noise estimate follows fast and takes everything steady
+// for noise, the other learns slowly and only in pauses.
 class tNoiseSuppressor {
 public:
     static constexpr size_t kBins = 65;

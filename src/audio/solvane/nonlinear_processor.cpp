@@ -15,9 +15,13 @@ bool IsOnlyEcho(const tEchoLevels& levels) {
 
 }  // namespace
 
-void tNonlinearProcessor::Raise(int shift) { gain_ = std::min(slv::Sat32(int64_t{gain_} + (gain_ >> shift)), kFull); }
+void tNonlinearProcessor::Raise(int shift) {
+    gain_ = std::min(slv::Sat32(int64_t{gain_} + (gain_ >> shift)), kFull);
+}
 
-void tNonlinearProcessor::Lower(int shift, int32_t floor) { gain_ = std::max(gain_ - (gain_ >> shift), floor); }
+void tNonlinearProcessor::Lower(int shift, int32_t floor) {
+    gain_ = std::max(gain_ - (gain_ >> shift), floor);
+}
 
 int16_t tNonlinearProcessor::Apply(int16_t sample, int fill) const {
     const int scaled = sample * (gain_ >> 16) >> 15;
@@ -31,7 +35,8 @@ bool tNonlinearProcessor::MustSwitchOff(const tState& state, const tEchoLevels& 
 
 int16_t tNonlinearProcessor::Process(int16_t sample, int16_t noise, const tState& state,
                                      const tEchoLevels& levels) {
-    residualPeak_ = std::max(static_cast<int>(residualPeak_ * 65516LL >> 16), slv::Magnitude(sample));
+    residualPeak_ =
+        std::max(static_cast<int>(residualPeak_ * 65516LL >> 16), slv::Magnitude(sample));
     const int room = state.comfortNoise ? 32767 : 0;
     const auto fill = [&](int shift) {
         return room ? static_cast<int>(int64_t{noise} * (room - (gain_ >> 16)) >> shift) : 0;

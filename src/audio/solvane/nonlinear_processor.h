@@ -4,15 +4,15 @@
 
 #include "audio/solvane/echo_levels.h"
 
-// The last stage against the echo, in the time domain: turns the output down while only echo is left in
-// it, and fills up with comfort noise.
+// The last stage against the echo, in the time domain: turns the output down while only echo is
+// left in it, and fills up with comfort noise.
 class tNonlinearProcessor {
 public:
     enum class Kind {
         Pass,
-        Release,     // both ends talk: back to full gain
-        Attenuate,   // a trusted filter: the rest of its echo
-        Switch,      // no trusted filter yet, or half duplex: one direction at a time
+        Release,    // both ends talk: back to full gain
+        Attenuate,  // a trusted filter: the rest of its echo
+        Switch,     // no trusted filter yet, or half duplex: one direction at a time
     };
     struct tState {
         Kind kind = Kind::Pass;

@@ -15,7 +15,9 @@ constexpr int kClipLevel = 27000;
 constexpr int kNoiseWindow = 1024;
 constexpr int kLeastNoise = 20;
 
-double Fraction(int part, int whole) { return static_cast<double>(part) / whole; }
+double Fraction(int part, int whole) {
+    return static_cast<double>(part) / whole;
+}
 
 }  // namespace
 

@@ -39,8 +39,9 @@ double tResidualGains::FollowFarEnd(int64_t farPower, bool farActive, bool eager
     return share < 0.1 && !eager ? 0 : share;
 }
 
-void tResidualGains::UpdateStrong(std::span<const Complex32> errors, std::span<const Complex32> echoes,
-                                  int64_t farPower, bool farActive, bool eager) {
+void tResidualGains::UpdateStrong(std::span<const Complex32> errors,
+                                  std::span<const Complex32> echoes, int64_t farPower,
+                                  bool farActive, bool eager) {
     const double weight = 4096 * FollowFarEnd(farPower, farActive, eager);
     for (size_t k = 0; k < kBins; ++k) {
         const double error = PowerOf(errors[k]) + 1e-20;

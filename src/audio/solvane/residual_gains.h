@@ -20,8 +20,9 @@ public:
     void Update(std::span<const slv::Complex32> errors, std::span<const slv::Complex32> echoes);
 
     // For the strongly suppressing modes: the more, the louder the far end is over its own floor.
-    void UpdateStrong(std::span<const slv::Complex32> errors, std::span<const slv::Complex32> echoes,
-                      int64_t farPower, bool farActive, bool eager);
+    void UpdateStrong(std::span<const slv::Complex32> errors,
+                      std::span<const slv::Complex32> echoes, int64_t farPower, bool farActive,
+                      bool eager);
 
 private:
     void Follow(size_t bin, double target);

@@ -34,7 +34,9 @@ struct tCustomBlock {
     }
 };
 
-bool IsOwnSwitch(uint32_t module) { return module >= kSlvModulePcmTracing && module < kSlvModuleCount; }
+bool IsOwnSwitch(uint32_t module) {
+    return module >= kSlvModulePcmTracing && module < kSlvModuleCount;
+}
 
 }  // namespace
 
@@ -44,9 +46,15 @@ std::unique_ptr<tSlvProcessor> tSlvProcessor::Create(const tConfig& config, tiSl
 }
 
 tSlvProcessor::tSlvProcessor(const tConfig& config, tiSlvHost& host)
-    : host_(host), log_(host, config.logLevel), speakerRate_(config.speakerRate), micRate_(config.micRate),
-      mode_(config.mode), tracePoints_(config.tracePoints), reInit_(log_, host.GetMicGain()),
-      canceller_(log_, config.mode, config.micRate), gain_(host, log_, config.mode, config.micRate),
+    : host_(host),
+      log_(host, config.logLevel),
+      speakerRate_(config.speakerRate),
+      micRate_(config.micRate),
+      mode_(config.mode),
+      tracePoints_(config.tracePoints),
+      reInit_(log_, host.GetMicGain()),
+      canceller_(log_, config.mode, config.micRate),
+      gain_(host, log_, config.mode, config.micRate),
       autoMode_(config.micRate, config.mode) {
     enabled_.fill(true);
     enabled_[kSlvModuleGen] = false;
@@ -83,7 +91,8 @@ void tSlvProcessor::ReInitialise() {
     if (order.echoCanceller) canceller_.SoftReset();
 }
 
-void tSlvProcessor::ProcessBlock(std::span<int16_t, kBlock> nearEnd, std::span<const int16_t, kBlock> farEnd) {
+void tSlvProcessor::ProcessBlock(std::span<int16_t, kBlock> nearEnd,
+                                 std::span<const int16_t, kBlock> farEnd) {
     const bool hasGainControl = Runs(kSlvModuleAgc);
     TraceWithGain(nearEnd);
     nearEnd_.Process(nearEnd);
@@ -109,7 +118,8 @@ void tSlvProcessor::TraceWithGain(std::span<const int16_t, kBlock> nearEnd) {
     Trace(pairs, kSlvTraceEcho);
 }
 
-void tSlvProcessor::MeasurePeaks(std::span<const int16_t> nearEnd, std::span<const int16_t> farEnd) {
+void tSlvProcessor::MeasurePeaks(std::span<const int16_t> nearEnd,
+                                 std::span<const int16_t> farEnd) {
     for (const int16_t sample : nearEnd) outputPeak_ = FollowPeak(outputPeak_, sample);
     for (const int16_t sample : farEnd) farEndPeak_ = FollowPeak(farEndPeak_, sample);
 }
@@ -163,7 +173,9 @@ uint16_t tSlvProcessor::CheckMicGain(uint16_t gain) const {
     return std::max(std::min(gain, micCeiling_), floor);
 }
 
-uint16_t tSlvProcessor::CheckSpkGain(uint16_t gain) const { return std::min(gain, speakerCeiling_); }
+uint16_t tSlvProcessor::CheckSpkGain(uint16_t gain) const {
+    return std::min(gain, speakerCeiling_);
+}
 
 void tSlvProcessor::SetMode(SlvMode mode, std::span<const uint32_t> custom) {
     mode_ = mode;
@@ -255,8 +267,9 @@ bool tSlvProcessor::Runs(SlvModule module) const {
 
 bool tSlvProcessor::IsModuleEnabled(uint32_t module) const {
     if (IsOwnSwitch(module)) return enabled_[module];
-    return enabled_[kSlvModuleGen] && enabled_[kSlvModulePcmTracing] && enabled_[kSlvModuleReInit] &&
-           Runs(kSlvModuleAec) && Runs(kSlvModuleAgc) && Runs(kSlvModuleAutoMode);
+    return enabled_[kSlvModuleGen] && enabled_[kSlvModulePcmTracing] &&
+           enabled_[kSlvModuleReInit] && Runs(kSlvModuleAec) && Runs(kSlvModuleAgc) &&
+           Runs(kSlvModuleAutoMode);
 }
 
 void tSlvProcessor::EnableModule(uint32_t module, bool on) {

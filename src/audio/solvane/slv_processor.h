@@ -16,11 +16,11 @@
 
 // Where the processor's signals can be traced; bits.
 enum SlvTracePoint : uint8_t {
-    kSlvTraceEcho = 0x02,      // pairs: near-end sample, microphone gain / 2
-    kSlvTraceResult = 0x04,    // what is sent
-    kSlvTraceAecEcho = 0x10,   // near end before echo cancellation
-    kSlvTraceAecRef = 0x20,    // far end
-    kSlvTraceAecRes = 0x40,    // near end after echo cancellation
+    kSlvTraceEcho = 0x02,     // pairs: near-end sample, microphone gain / 2
+    kSlvTraceResult = 0x04,   // what is sent
+    kSlvTraceAecEcho = 0x10,  // near end before echo cancellation
+    kSlvTraceAecRef = 0x20,   // far end
+    kSlvTraceAecRes = 0x40,   // near end after echo cancellation
     kSlvTraceAll = 0x76,
 };
 
@@ -35,8 +35,8 @@ struct tSlvLevels {
 };
 
 // The duplex processor: turns the microphone's sound, beside what the speaker plays, into what is
-// sent. Gain control, echo cancellation with noise suppression and comfort noise, and the choice of the
-// duplex mode. Its owner's lock guards it. Process allocates nothing.
+// sent. Gain control, echo cancellation with noise suppression and comfort noise, and the choice of
+// the duplex mode. Its owner's lock guards it. Process allocates nothing.
 class tSlvProcessor {
 public:
     static constexpr size_t kBlock = kSlvBlock;
@@ -65,7 +65,8 @@ public:
     uint16_t CheckSpkGain(uint16_t gain) const;
 
     SlvMode GetMode() const { return mode_; }
-    // `custom`: the words of the client's block, for mode Custom. One that isn't complete is ignored.
+    // `custom`: the words of the client's block, for mode Custom. One that isn't complete is
+    // ignored.
     void SetMode(SlvMode mode, std::span<const uint32_t> custom = {});
 
     bool GetNoiseSuppression() const { return noiseSuppression_; }
@@ -89,7 +90,9 @@ public:
     void EnableModule(uint32_t module, bool on);
 
     tSlvAecParams GetAecParams(SlvMode mode) const { return canceller_.GetParams(mode); }
-    void SetAecParams(SlvMode mode, const tSlvAecParams& params) { canceller_.SetParams(mode, params); }
+    void SetAecParams(SlvMode mode, const tSlvAecParams& params) {
+        canceller_.SetParams(mode, params);
+    }
 
 private:
     tSlvProcessor(const tConfig& config, tiSlvHost& host);

@@ -44,7 +44,9 @@ void tSpectrumAnalyser::Push(std::span<const int16_t> farEnd, std::span<const in
     near_.Push(nearEnd);
 }
 
-void tSpectrumAnalyser::ClearFarEnd() { far_ = {}; }
+void tSpectrumAnalyser::ClearFarEnd() {
+    far_ = {};
+}
 
 void tSpectrumAnalyser::Analyse(tSpectra& spectra) const {
     const auto& window = Window();
@@ -75,7 +77,8 @@ void tSpectrumSynthesis::tOutput::Take(std::span<int16_t> out) {
     std::fill(overlap.end() - kBlock, overlap.end(), int16_t{0});
 }
 
-void tSpectrumSynthesis::Process(std::array<Complex32, kFrame>& spectrum, std::span<int16_t, kBlock> first,
+void tSpectrumSynthesis::Process(std::array<Complex32, kFrame>& spectrum,
+                                 std::span<int16_t, kBlock> first,
                                  std::span<int16_t, kBlock> second) {
     slv::Fft128(spectrum);
     for (size_t i = 0; i < kFrame; ++i) {

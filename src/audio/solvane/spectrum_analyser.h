@@ -15,7 +15,8 @@ public:
     static constexpr int16_t kEmphasis = 16383;  // Q15
 
     struct tSpectra {
-        std::array<slv::Complex16, kBins> farEnd;   // conjugated, as are all spectra of the canceller
+        std::array<slv::Complex16, kBins>
+            farEnd;  // conjugated, as are all spectra of the canceller
         std::array<slv::Complex16, kBins> nearEnd;  // half as large
     };
 
@@ -43,7 +44,8 @@ public:
     static constexpr size_t kFrame = tSpectrumAnalyser::kFrame;
     static constexpr size_t kBlock = tSpectrumAnalyser::kBlock;
 
-    // `spectrum`: the first sound's plus i times the second one's, 2^7 times as large as the analyser's.
+    // `spectrum`: the first sound's plus i times the second one's, 2^7 times as large as the
+    // analyser's.
     void Process(std::array<slv::Complex32, kFrame>& spectrum, std::span<int16_t, kBlock> first,
                  std::span<int16_t, kBlock> second);
     void ClearSecond() { second_ = {}; }

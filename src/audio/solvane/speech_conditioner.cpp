@@ -12,8 +12,9 @@ constexpr float kHighestGain = 40;
 constexpr float kFallDivisor = 0.5f;  // falls twice as fast as it rises
 
 // The first half of the symmetric high-pass and its centre.
-constexpr float kHighPass[] = {-0.00200049787369f, -0.00805134950573f, -0.02139666700572f, -0.04295109013519f,
-                               -0.07015657652365f, -0.09732997985861f, -0.11748987965819f, 0.87457759687652f};
+constexpr float kHighPass[] = {-0.00200049787369f, -0.00805134950573f, -0.02139666700572f,
+                               -0.04295109013519f, -0.07015657652365f, -0.09732997985861f,
+                               -0.11748987965819f, 0.87457759687652f};
 
 // What brings a level, 1.0 being full scale, to full scale.
 float GainFor(float level) {

@@ -8,10 +8,14 @@ namespace {
 
 constexpr int kRounding = 1 << 14;
 
-__m128i Load(const Complex16* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); }
+__m128i Load(const Complex16* from) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+}
 
 // (re, im) to (im, re) in every lane.
-__m128i SwapParts(__m128i x) { return _mm_or_si128(_mm_slli_epi32(x, 16), _mm_srli_epi32(x, 16)); }
+__m128i SwapParts(__m128i x) {
+    return _mm_or_si128(_mm_slli_epi32(x, 16), _mm_srli_epi32(x, 16));
+}
 
 int32_t SumLanes(__m128i x) {
     x = _mm_add_epi32(x, _mm_shuffle_epi32(x, _MM_SHUFFLE(1, 0, 3, 2)));
@@ -50,7 +54,8 @@ Complex32 TapDot(std::span<const Complex16> history, std::span<const Complex16> 
             static_cast<int32_t>(2 * static_cast<uint32_t>(SumLanes(im)))};
 }
 
-void TapUpdatePlain(std::span<const Complex16> history, std::span<Complex16> taps, Complex16 factor) {
+void TapUpdatePlain(std::span<const Complex16> history, std::span<Complex16> taps,
+                    Complex16 factor) {
     for (size_t i = 0; i < taps.size(); ++i) {
         const Complex16 h = history[i];
         const int32_t re = WrapAdd(WrapSub(h.re * factor.re, h.im * factor.im), kRounding) >> 15;

@@ -13,7 +13,8 @@ Complex32 TapDotPlain(std::span<const Complex16> history, std::span<const Comple
 Complex32 TapDot(std::span<const Complex16> history, std::span<const Complex16> taps);
 
 // taps += history * factor, Q15, modulo 2^16.
-void TapUpdatePlain(std::span<const Complex16> history, std::span<Complex16> taps, Complex16 factor);
+void TapUpdatePlain(std::span<const Complex16> history, std::span<Complex16> taps,
+                    Complex16 factor);
 void TapUpdate(std::span<const Complex16> history, std::span<Complex16> taps, Complex16 factor);
 
 }  // namespace slv

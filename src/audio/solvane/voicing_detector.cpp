@@ -25,8 +25,8 @@ void tVoicingDetector::Init(uint32_t rate, float level, float noiseFactor) {
     noiseFactor_ = noiseFactor;
 }
 
-void tVoicingDetector::CorrelatePlain(tLags& lags, const float* even, const float* odd, size_t offset,
-                                      size_t pairs) {
+void tVoicingDetector::CorrelatePlain(tLags& lags, const float* even, const float* odd,
+                                      size_t offset, size_t pairs) {
     for (size_t i = 0; i < pairs; ++i) {
         for (const float* history : {even + i, odd + i}) {
             const float x = history[offset];
@@ -38,8 +38,8 @@ void tVoicingDetector::CorrelatePlain(tLags& lags, const float* even, const floa
     }
 }
 
-void tVoicingDetector::CorrelateVector(tLags& lags, const float* even, const float* odd, size_t offset,
-                                       size_t pairs) {
+void tVoicingDetector::CorrelateVector(tLags& lags, const float* even, const float* odd,
+                                       size_t offset, size_t pairs) {
     constexpr size_t kVectors = 5;  // at a time: they hide each other's latency
     const __m128 alpha = _mm_set1_ps(lags.alpha);
     for (size_t lag = 0; lag < lags.count; lag += 4 * kVectors) {

@@ -9,15 +9,16 @@ class tVoicingDetector {
 public:
     static constexpr size_t kMaxBlock = 32;
 
-    // `level`: the root mean square that always suffices; `noiseFactor`: how far above the noise does.
+    // `level`: the root mean square that always suffices; `noiseFactor`: how far above the noise
+    // does.
     void Init(uint32_t rate, float level, float noiseFactor);
     // An even number of samples.
     bool Process(std::span<const int16_t> samples) { return Process(samples, CorrelateVector); }
     bool IsVoiced() const { return voiced_; }
     float GetVoicing() const { return voicing_; }  // 0 to 1
 
-    // How much each sample resembles the one a lag earlier, smoothed. Lags are even, so that a sample
-    // only meets those of its own parity. From the longest lag to the shortest.
+    // How much each sample resembles the one a lag earlier, smoothed. Lags are even, so that a
+    // sample only meets those of its own parity. From the longest lag to the shortest.
     struct tLags {
         static constexpr size_t kMax = 80;
         alignas(16) std::array<float, kMax> correlations{};
@@ -26,7 +27,8 @@ public:
     };
     // `even` and `odd`: the history by parity, beginning with the partner of the longest lag;
     // `offset`: where the block itself begins there.
-    using tCorrelate = void(tLags& lags, const float* even, const float* odd, size_t offset, size_t pairs);
+    using tCorrelate = void(tLags& lags, const float* even, const float* odd, size_t offset,
+                            size_t pairs);
     static tCorrelate CorrelatePlain;
     static tCorrelate CorrelateVector;
 

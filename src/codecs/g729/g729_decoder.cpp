@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "codecs/g729/g729_classes.h"
-
 using namespace g729;
 
 const tiSoundDecoderClass* tG729Decoder::GetClass() const {

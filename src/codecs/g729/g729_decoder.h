@@ -1,10 +1,10 @@
 #pragma once
 
 #include "base/rate_codes.h"
+#include "codecs/g729/g729_classes.h"
 #include "codecs/g729/g729_decoder_state.h"
 #include "codecs/sound_codec_base.h"
 
-extern const tSoundCodecDesc kG729Desc;
 constexpr uint32_t kG729MaxFrames = 24;  // in a packet
 
 class tG729Decoder final : public tSoundDecoderBase {

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "codecs/g729/g729_classes.h"
-#include "codecs/g729/packet_writer.h"
+#include "codecs/g729/g729_packet_writer.h"
 
 using namespace g729;
 

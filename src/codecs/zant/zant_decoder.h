@@ -1,10 +1,9 @@
 #pragma once
 
 #include "codecs/sound_codec_base.h"
-#include "codecs/zant/zant_decode.h"
+#include "codecs/zant/zant_classes.h"
+#include "codecs/zant/zant_dec_state.h"
 #include "codecs/zant/zant_extensions.h"
-
-extern const tSoundCodecDesc kZantDesc;
 
 class tZantDecoder final : public tSoundDecoderBase, public tiZantRecovery {
 public:

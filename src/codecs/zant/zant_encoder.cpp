@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/rate_codes.h"
-#include "codecs/zant/zant_classes.h"
 #include "codecs/zant/zant_rates.h"
 
 namespace {

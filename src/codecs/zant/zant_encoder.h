@@ -1,11 +1,10 @@
 #pragma once
 
 #include "codecs/sound_codec_base.h"
-#include "codecs/zant/zant_encode.h"
+#include "codecs/zant/zant_classes.h"
+#include "codecs/zant/zant_enc_state.h"
 #include "codecs/zant/zant_extensions.h"
 #include "codecs/zant/zant_packet.h"
-
-extern const tSoundCodecDesc kZantDesc;
 
 class tZantEncoder final : public tSoundEncoderBase, public tiZantRateControl {
 public:

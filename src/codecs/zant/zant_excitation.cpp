@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "codecs/zant/zant_encode.h"
+#include "codecs/zant/zant_enc_state.h"
 #include "codecs/zant/zant_kernels.h"
 #include "codecs/zant/zant_pulses.h"
 
@@ -173,6 +173,59 @@ void SortPulses(tZantPulses& pulses) {
     }
 }
 
+// What the search of the pulses has found.
+struct tCodedLayers {
+    tZantLayerPulses pulses;
+    std::array<tZantVector, kZantModes> filtered;  // what each layer sounds like, weighted
+};
+
+// Each layer codes what the layers below leave of `target`.
+void SearchLayers(const tZantEncState& state, tZantFrameParams& frame, int subframe,
+                  const tZantLpc& lpc, const tZantLpc& weighted, const tZantVector& h,
+                  const tZantVector& target, tCodedLayers& found) {
+    auto& codes = frame.pulses[subframe];
+    auto& [pulses, filtered] = found;
+    tPulseSearch search(target, h, state.sharpening);
+    int below = 0;
+    for (int layer = 0; layer < frame.layers; ++layer) {
+        const int count = codes[layer].desc.pulses;
+        if (count == 0) continue;
+        if (layer > 0) {
+            search.Subtract(pulses[below], filtered[below]);
+            if (layer >= frame.baseLayers) {
+                tZantVector ringing;
+                Ringing(lpc, weighted, state.layers[layer], ringing);
+                search.SubtractRinging(ringing);
+            }
+        }
+        const float gain = search.Search(count, pulses[layer], filtered[layer]);
+        QuantiseGain(gain, layer, pulses[below].gain, codes[layer], pulses[layer], filtered[layer]);
+        SortPulses(pulses[layer]);
+        below = layer;
+    }
+    zant_encode_pulses({pulses.data(), static_cast<size_t>(frame.layers)}, codes);
+}
+
+// `excitation` is that of the core.
+void UpdateCore(const float* speech, const float* excitation, const tZantLpc& lpc,
+                tZantLayerMemory& memory) {
+    tZantVector synthesis;
+    zant_synth_filter(excitation, synthesis.data(), lpc, memory.synthesis, kZantSubframe, true);
+    for (int i = 0; i < kZantOrder; ++i) {
+        const int n = kZantSubframe - kZantOrder + i;
+        memory.ringing[i] = speech[n] - synthesis[n];
+    }
+}
+
+void UpdateLayer(const tZantPulses& pulses, float sharpening, const tZantLpc& lpc,
+                 tZantLayerMemory& memory) {
+    tZantVector x{};
+    zant_sum_pulses({&pulses, 1}, x);
+    Sharpen(x, sharpening);
+    zant_synth_filter(x.data(), x.data(), lpc, memory.synthesis, kZantSubframe, true);
+    std::copy_n(memory.synthesis, kZantOrder, memory.ringing);
+}
+
 }  // namespace
 
 void zant_code_subframe(tZantEncState& state, tZantFrameParams& frame, int subframe,
@@ -199,53 +252,20 @@ void zant_code_subframe(tZantEncState& state, tZantFrameParams& frame, int subfr
         state.gainLimitCounter = 0;
     }
 
-    auto& codes = frame.pulses[subframe];
-    tZantLayerPulses pulses;
-    std::array<tZantVector, kZantModes> filtered;
-    tPulseSearch search(target, h, state.sharpening);
-    int below = 0;
-    for (int layer = 0; layer < frame.layers; ++layer) {
-        const int count = codes[layer].desc.pulses;
-        if (count == 0) continue;
-        if (layer > 0) {
-            search.Subtract(pulses[below], filtered[below]);
-            if (layer >= frame.baseLayers) {
-                tZantVector ringing;
-                Ringing(lpc, weighted, state.layers[layer], ringing);
-                search.SubtractRinging(ringing);
-            }
-        }
-        const float gain = search.Search(count, pulses[layer], filtered[layer]);
-        QuantiseGain(gain, layer, pulses[below].gain, codes[layer], pulses[layer], filtered[layer]);
-        SortPulses(pulses[layer]);
-        below = layer;
-    }
-    const std::span<const tZantPulses> all(pulses.data(), static_cast<size_t>(frame.layers));
-    zant_encode_pulses(all, codes);
+    tCodedLayers found;
+    SearchLayers(state, frame, subframe, lpc, weighted, h, target, found);
 
-    tZantVector fixed{};
-    zant_sum_pulses(all.first(static_cast<size_t>(frame.baseLayers)), fixed);
-    Sharpen(fixed, state.sharpening);
-    for (int n = 0; n < kZantSubframe; ++n) excitation[n] += fixed[n];
+    tZantVector core{};
+    zant_sum_pulses({found.pulses.data(), static_cast<size_t>(frame.baseLayers)}, core);
+    Sharpen(core, state.sharpening);
+    for (int n = 0; n < kZantSubframe; ++n) excitation[n] += core[n];
 
-    tZantVector synthesis;
-    tZantLayerMemory& core = state.layers[0];
-    zant_synth_filter(excitation, synthesis.data(), lpc, core.synthesis, kZantSubframe, true);
-    for (int i = 0; i < kZantOrder; ++i) {
-        const int n = kZantSubframe - kZantOrder + i;
-        core.ringing[i] = speech[n] - synthesis[n];
-    }
-    core.tilt = target.back() - filtered[0].back();
-
+    UpdateCore(speech, excitation, lpc, state.layers[0]);
+    state.layers[0].tilt = target.back() - found.filtered[0].back();
     for (int layer = frame.baseLayers; layer < frame.layers; ++layer) {
-        if (pulses[layer].count == 0) continue;
-        tZantLayerMemory& memory = state.layers[layer];
-        fixed.fill(0);
-        zant_sum_pulses({&pulses[layer], 1}, fixed);
-        Sharpen(fixed, state.sharpening);
-        zant_synth_filter(fixed.data(), fixed.data(), lpc, memory.synthesis, kZantSubframe, true);
-        std::copy_n(memory.synthesis, kZantOrder, memory.ringing);
-        memory.tilt = filtered[layer].back();
+        if (found.pulses[layer].count == 0) continue;
+        UpdateLayer(found.pulses[layer], state.sharpening, lpc, state.layers[layer]);
+        state.layers[layer].tilt = found.filtered[layer].back();
     }
     state.sharpening = frame.pitch[subframe] ? 0.5f : 0.f;
 }

@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "codecs/zant/bit_cursor.h"
+#include "codecs/zant/zant_bit_cursor.h"
 
 // One coded frame: its parameters and where each of them lies.
 //

@@ -30,8 +30,9 @@ struct tZantLsfQuantiser::tCandidate {
 tZantLsfQuantiser::tZantLsfQuantiser(const tZantLsfTables& tables) {
     for (int count = 2; count <= kMaxLevels; ++count) BuildLevels(count);
     for (int c = 0; c < kZantLsfClasses; ++c) {
-        std::copy_n(tables.radix[c], kZantOrder, radix_[c]);
         for (int i = 0; i < kZantOrder; ++i) {
+            // Figures of an odd training must not lead out of the arrays.
+            radix_[c][i] = std::clamp<uint8_t>(tables.radix[c][i], 1, kMaxLevels);
             mean_[c][i] = tables.mean[c][i] / 32768.f;
             const float deviation = tables.deviation[c][i] / 131072.f;
             for (int j = 0; j < kZantOrder; ++j) {

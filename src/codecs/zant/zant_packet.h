@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "codecs/zant/bit_cursor.h"
+#include "codecs/zant/zant_bit_cursor.h"
 #include "codecs/zant/zant_frame.h"
 
 // A packet: header, one to four frames, and copies of earlier frames where the sender adds them.

@@ -2,7 +2,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "codecs/zant/zant_encode.h"
+#include "codecs/zant/zant_enc_state.h"
 #include "codecs/zant/zant_kernels.h"
 
 // Periodicity: a rough lag for each half frame, whether it is worth coding, and the exact lag.

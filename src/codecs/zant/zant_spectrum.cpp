@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "codecs/zant/zant_encode.h"
+#include "codecs/zant/zant_enc_state.h"
 #include "codecs/zant/zant_kernels.h"
 
 // Linear prediction: two analyses for each frame, at its middle and at its end.

@@ -3,8 +3,8 @@
 #include <array>
 #include <cstdint>
 
-// Counts the losses and repetitions of one stream, and notices when its packets come later and later.
-// Times are in the stream's clock.
+// Counts the losses and repetitions of one stream, and notices when its packets come later and
+// later. Times are in the stream's clock.
 class tArrivalAnalysis {
 public:
     explicit tArrivalAnalysis(uint32_t clockRate) : largestJump_(clockRate * 30) {}

@@ -1,7 +1,6 @@
 #include "media/ars/ars_audio_profile.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/codec_types.h"
 #include "base/text.h"
@@ -16,7 +15,8 @@ struct FecLevel {
     tFecScheme scheme;
     uint32_t overhead;  // percent
 };
-constexpr std::array<FecLevel, 4> kFecLevels = {{{{0, 0, 0}, 0}, {{4, 1, 0}, 25}, {{3, 2, 0}, 66}, {{5, 5, 0}, 100}}};
+constexpr FecLevel kFecLevels[] = {
+    {{0, 0, 0}, 0}, {{4, 1, 0}, 25}, {{3, 2, 0}, 66}, {{5, 5, 0}, 100}};
 
 uint32_t FecLevelOf(const tFecScheme& fec) {
     const uint32_t data = fec.dataCount, parity = fec.parityCount;
@@ -76,7 +76,9 @@ uint32_t tArsAudioProfile::BitrateOf(const tArsMode& mode) const {
     return rates_[Clamp(mode.audio.rateIndex)];
 }
 
-void tArsAudioProfile::Normalise(tArsMode& mode) const { Use(Clamp(mode.audio.rateIndex), mode); }
+void tArsAudioProfile::Normalise(tArsMode& mode) const {
+    Use(Clamp(mode.audio.rateIndex), mode);
+}
 
 void tArsAudioProfile::SetRate(uint32_t rate, tArsMode& mode) const {
     Use(Clamp(HighestUpTo(rate)), mode);
@@ -87,13 +89,17 @@ void tArsAudioProfile::SetBelowRate(uint32_t rate, tArsMode& mode) const {
     Use(index > lowest_ ? index - 1 : index, mode);
 }
 
+// A step up begins with smaller packets, which stay when it fails.
+uint32_t tArsAudioProfile::GroupingForNext(uint32_t index, uint32_t current) const {
+    const uint32_t next = GroupingOf(std::min(index + 1, Last()));
+    return current < next ? GroupingOf(index) : next;
+}
+
 bool tArsAudioProfile::RateUp(tArsMode& mode) const {
     const uint32_t index = Clamp(mode.audio.rateIndex);
     const uint32_t next = std::min(index + 1, Last());
     const uint32_t level = FecLevelOf(mode.audio.fec);
-    const uint32_t nextGrouping = GroupingOf(next);
-    const uint32_t grouping =
-        mode.audio.grouping < nextGrouping ? GroupingOf(index) : nextGrouping;
+    const uint32_t grouping = GroupingForNext(index, mode.audio.grouping);
     Use(index, mode);
     mode.audio.grouping = grouping;
     if (index >= highest_) return false;
@@ -109,12 +115,16 @@ bool tArsAudioProfile::RateUp(tArsMode& mode) const {
     return true;
 }
 
-bool tArsAudioProfile::BackTo(const tArsMode& saved, tArsMode& mode) const {
+void tArsAudioProfile::BackTo(const tArsMode& saved, tArsMode& mode) const {
     const uint32_t index = Clamp(mode.audio.rateIndex);
     const bool wasProbe = FecLevelOf(mode.audio.fec) != 0;
-    const bool lower = !wasProbe && index > lowest_ && saved.audio.rateIndex < index;
-    Use(lower ? index - 1 : index, mode);
-    return lower;
+    if (!wasProbe && index > lowest_ && saved.audio.rateIndex < index) {
+        Use(index - 1, mode);
+        return;
+    }
+    const uint32_t grouping = GroupingForNext(index, mode.audio.grouping);
+    Use(index, mode);
+    mode.audio.grouping = grouping;
 }
 
 bool tArsAudioProfile::MoveTo(int64_t index, tArsMode& mode) const {
@@ -139,7 +149,8 @@ bool tArsAudioProfile::Scale(uint32_t numerator, uint32_t denominator, tArsMode&
 void tArsAudioProfile::Describe(const tArsMode& mode, std::span<char> text) const {
     const tiSoundEncoderClass* const codec = FindBuiltinAudioCodec(codecType_);
     const tFecScheme& fec = mode.audio.fec;
-    SafeSprintf(text.data(), text.size(), "Codec: %s, Rate: %u, Grouping: %u, Redundancy: FEC: %u+%u%s",
+    SafeSprintf(text.data(), text.size(),
+                "Codec: %s, Rate: %u, Grouping: %u, Redundancy: FEC: %u+%u%s",
                 codec ? codec->GetName() : "", mode.audio.rateIndex, mode.audio.grouping,
                 fec.dataCount, fec.parityCount, fec.interleave ? ",i" : "");
 }

@@ -5,8 +5,8 @@
 
 #include "media/ars/ars_profile.h"
 
-// The rates of the ZANT codec, and packet FEC between them: the lower the rate, the more frames share
-// a packet.
+// The rates of the ZANT codec, and packet FEC between them: the lower the rate, the more frames
+// share a packet.
 class tArsAudioProfile final : public tiArsProfile {
 public:
     // `rates` in bit/s, ascending, at least one.
@@ -19,7 +19,7 @@ public:
     void SetRate(uint32_t rate, tArsMode& mode) const override;
     void SetBelowRate(uint32_t rate, tArsMode& mode) const override;
     bool RateUp(tArsMode& mode) const override;
-    bool BackTo(const tArsMode& saved, tArsMode& mode) const override;
+    void BackTo(const tArsMode& saved, tArsMode& mode) const override;
     bool Step(int32_t steps, tArsMode& mode) const override;
     bool Scale(uint32_t numerator, uint32_t denominator, tArsMode& mode) const override;
     void Describe(const tArsMode& mode, std::span<char> text) const override;
@@ -29,6 +29,7 @@ private:
     uint32_t HighestUpTo(uint32_t rate) const;  // 0 when none is that low
     uint32_t Clamp(uint32_t index) const;
     uint32_t GroupingOf(uint32_t index) const;
+    uint32_t GroupingForNext(uint32_t index, uint32_t current) const;
     void Use(uint32_t index, tArsMode& mode) const;
     bool MoveTo(int64_t index, tArsMode& mode) const;
 

@@ -43,7 +43,8 @@ void tBurstLossAnalysis::OnPacket(uint32_t now, uint16_t sequence) {
         stronger = &short_;
     }
     if (stronger->Data() != 0) {
-        request_ = {static_cast<uint8_t>(stronger->Data()), static_cast<uint8_t>(stronger->Parity())};
+        request_ = {static_cast<uint8_t>(stronger->Data()),
+                    static_cast<uint8_t>(stronger->Parity())};
     }
 }
 
@@ -77,7 +78,8 @@ void tBurstLossAnalysis::Model::Push(bool received) {
     if (received && size_ == capacity) Choose();
 }
 
-void tBurstLossAnalysis::Model::Count(size_t index, size_t step, size_t available, uint32_t change) {
+void tBurstLossAnalysis::Model::Count(size_t index, size_t step, size_t available,
+                                      uint32_t change) {
     uint32_t losses = 0;
     for (size_t length = 1; length <= std::min(available, kLongest); ++length, index += step) {
         losses += lost_[index % lost_.size()];

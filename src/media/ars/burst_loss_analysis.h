@@ -34,8 +34,8 @@ private:
         static constexpr size_t kShortest = 5;
         static constexpr size_t kLongest = 12;
 
-        // Adds `change` to the count of each group of `available` packets or fewer, from `index` on in
-        // steps of `step`, under its losses.
+        // Adds `change` to the count of each group of `available` packets or fewer, from `index` on
+        // in steps of `step`, under its losses.
         void Count(size_t index, size_t step, size_t available, uint32_t change);
         void Choose();
 

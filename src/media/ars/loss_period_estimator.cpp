@@ -6,7 +6,9 @@ namespace {
 
 constexpr uint32_t kPacketsAfterLoss = 16;  // that make a period good again
 
-double Share(uint32_t part, uint32_t whole) { return whole ? double(part) / whole : 0.0; }
+double Share(uint32_t part, uint32_t whole) {
+    return whole ? double(part) / whole : 0.0;
+}
 
 uint32_t In256(uint32_t part, uint32_t whole) {
     return whole ? static_cast<uint32_t>(std::min<uint64_t>(uint64_t{part} * 256 / whole, 255)) : 0;
@@ -30,7 +32,8 @@ void tLossPeriodEstimator::OnPacket(uint32_t timestamp, uint32_t arrival, uint16
         if (distance == 0 || distance > 0x7FFF) return;  // repeated or late
         const uint32_t elapsed = arrival - arrival_;
         if (timestamp != timestamp_) {
-            timeRatio_ = static_cast<float>((double(elapsed) / (timestamp - timestamp_) + timeRatio_) * 0.5);
+            timeRatio_ =
+                static_cast<float>((double(elapsed) / (timestamp - timestamp_) + timeRatio_) * 0.5);
         }
         if (distance > 1) {
             OnGap(distance, distance - 1u, elapsed);
@@ -119,7 +122,8 @@ tLossPeriodEstimator::Totals tLossPeriodEstimator::Sum() const {
         ++totals.bursts;
     }
     if (totals.longestInterval == 0) {
-        totals.shortestInterval = totals.longestInterval = totals.time / std::max(totals.bursts, 1u);
+        totals.shortestInterval = totals.longestInterval =
+            totals.time / std::max(totals.bursts, 1u);
     }
     return totals;
 }
@@ -170,8 +174,8 @@ bool tLossPeriodEstimator::GetEstimates(uint32_t window, Estimates& estimates) c
     const double burstLoss = Share(burst.losses, burst.packets);
     const double goodLoss = Share(good.losses, good.packets);
     if (burstLoss == 0 || goodLoss > burstLoss) return true;
-    estimates.share = static_cast<uint8_t>(
-        std::min((burstLoss - goodLoss) * burst.time * 256 / span, 255.0));
+    estimates.share =
+        static_cast<uint8_t>(std::min((burstLoss - goodLoss) * burst.time * 256 / span, 255.0));
     estimates.growth = 255;
     if (complete_ < 2) return true;
 

@@ -7,7 +7,8 @@
 // Times are in the stream's clock.
 class tLossPeriodEstimator {
 public:
-    // What a client sees: times in ms, losses in 1/256. Shortest and longest are distances to the mean.
+    // What a client sees: times in ms, losses in 1/256. Shortest and longest are distances to the
+    // mean.
     struct Statistics {
         uint32_t bursts = 0;
         uint32_t interval = 0, shortestInterval = 0, longestInterval = 0;
@@ -59,7 +60,7 @@ private:
     const uint32_t clockRate_;
     std::array<Period, 8> periods_{};
     uint32_t head_ = 0;
-    uint32_t complete_ = 0;  // that are kept
+    uint32_t complete_ = 0;   // that are kept
     uint32_t completed_ = 0;  // ever
     bool started_ = false;
     bool good_ = true;

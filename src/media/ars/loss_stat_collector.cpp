@@ -96,7 +96,8 @@ bool tLossStatCollector::FindMatch(const tArsFeedbackRecord& record, Match& matc
     using Record = tArsFeedbackRecord;
     if (!(record.flags & Record::kPresent) || !(record.flags & Record::kLastSequence)) return false;
     // Without its jitter the record's window isn't known.
-    if ((record.flags & Record::kHoldTime) && record.holdTime != 0 && !(record.flags & Record::kJitter)) {
+    if ((record.flags & Record::kHoldTime) && record.holdTime != 0 &&
+        !(record.flags & Record::kJitter)) {
         return false;
     }
     const tLockGuard guard(lock_);

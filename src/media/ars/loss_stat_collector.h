@@ -10,8 +10,8 @@
 
 struct RTP_Packet;
 
-// What a channel sent, by payload type, so that a feedback record can be matched to the packet that it
-// names. Any thread may call.
+// What a channel sent, by payload type, so that a feedback record can be matched to the packet that
+// it names. Any thread may call.
 class tLossStatCollector {
 public:
     struct Match {

@@ -15,7 +15,9 @@ public:
 
     size_t Size() const { return size_; }
     bool IsEmpty() const { return size_ == 0; }
-    const Entry& operator[](size_t age) const { return entries_[(next_ + Capacity - age) % Capacity]; }
+    const Entry& operator[](size_t age) const {
+        return entries_[(next_ + Capacity - age) % Capacity];
+    }
     const Entry& Newest() const { return (*this)[0]; }
     const Entry& Oldest() const { return (*this)[size_ - 1]; }
 

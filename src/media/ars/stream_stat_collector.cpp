@@ -59,7 +59,8 @@ public:
     tArsFeedbackRecord BuildRecord(uint32_t now) {
         using Record = tArsFeedbackRecord;
         Record record;
-        record.flags = Record::kPresent | Record::kLastSequence | Record::kHoldTime | Record::kLossFlags;
+        record.flags =
+            Record::kPresent | Record::kLastSequence | Record::kHoldTime | Record::kLossFlags;
         record.payloadType = payloadType_;
         record.lastSequence = history_.Newest().sequence;
         record.holdTime = now - history_.Newest().arrival;

@@ -17,8 +17,8 @@ struct RTP_Packet;
 // How far back a receive rate looks: the worse the jitter, the longer.
 uint32_t GetRateWindow(uint32_t jitterMs);
 
-// What arrives from one remote source, by payload type, and the feedback records about it. Any thread
-// may call. The first packet of a payload type allocates, the others don't.
+// What arrives from one remote source, by payload type, and the feedback records about it. Any
+// thread may call. The first packet of a payload type allocates, the others don't.
 class tStreamStatCollector {
 public:
     explicit tStreamStatCollector(uint32_t now);

@@ -19,9 +19,9 @@ void tVideoModeRange::SetLimits(Limits limits) {
     };
     const auto rates = std::minmax({fit(limits.minimumRate, table.minimumRate, table.maximumRate),
                                     fit(limits.maximumRate, table.minimumRate, table.maximumRate)});
-    const auto frameRates = std::minmax(
-        {fit(limits.minimumFrameRate, table.minimumFrameRate, table.maximumFrameRate),
-         fit(limits.maximumFrameRate, table.minimumFrameRate, table.maximumFrameRate)});
+    const auto frameRates =
+        std::minmax({fit(limits.minimumFrameRate, table.minimumFrameRate, table.maximumFrameRate),
+                     fit(limits.maximumFrameRate, table.minimumFrameRate, table.maximumFrameRate)});
     limits_ = {rates.first, rates.second, frameRates.first, frameRates.second};
     fixed_ = true;
 }

@@ -5,8 +5,8 @@
 #include "media/ars/video_mode_table.h"
 #include "media/ars_interface.h"
 
-// The part of a codec's ladder that a client allows. Modes are found by bit rate, and known by their
-// place in the table.
+// The part of a codec's ladder that a client allows. Modes are found by bit rate, and known by
+// their place in the table.
 class tVideoModeRange {
 public:
     struct Limits {

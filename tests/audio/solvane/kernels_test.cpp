@@ -86,8 +86,10 @@ TEST(SlvKernels, TransformsAreThoseOfTheTextbook) {
         for (size_t k = 0; k < size; ++k) {
             std::complex<double> sum = 0;
             for (size_t i = 0; i < size; ++i) {
-                const double angle = -2 * std::numbers::pi * static_cast<double>(k * i) / static_cast<double>(size);
-                sum += std::complex<double>(original[i].re, original[i].im) * std::polar(1.0, angle);
+                const double angle =
+                    -2 * std::numbers::pi * static_cast<double>(k * i) / static_cast<double>(size);
+                sum +=
+                    std::complex<double>(original[i].re, original[i].im) * std::polar(1.0, angle);
             }
             EXPECT_NEAR(values[k].re, sum.real(), 50) << k;
             EXPECT_NEAR(values[k].im, sum.imag(), 50) << k;

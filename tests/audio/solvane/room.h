@@ -19,11 +19,15 @@ inline double Rms(std::span<const int16_t> samples) {
     for (const int16_t sample : samples) power += static_cast<double>(sample) * sample;
     return std::sqrt(power / static_cast<double>(std::max<size_t>(samples.size(), 1)));
 }
-inline double Decibels(double ratio) { return 20 * std::log10(ratio + 1e-9); }
+inline double Decibels(double ratio) {
+    return 20 * std::log10(ratio + 1e-9);
+}
 
 // The sound's seconds from `from` to `to`.
 inline std::span<const int16_t> Part(const Sound& sound, double from, double to) {
-    const auto at = [&](double t) { return std::min(static_cast<size_t>(t * kSecond), sound.size()); };
+    const auto at = [&](double t) {
+        return std::min(static_cast<size_t>(t * kSecond), sound.size());
+    };
     return std::span(sound).subspan(at(from), at(to) - at(from));
 }
 
@@ -71,8 +75,8 @@ inline Sound Sum(const Sound& a, const Sound& b) {
     return sum;
 }
 
-// What a loudspeaker puts into the microphone of the same room: reflections over 128 ms that fall by
-// 50 dB, behind a slightly curved speaker.
+// What a loudspeaker puts into the microphone of the same room: reflections over 128 ms that fall
+// by 50 dB, behind a slightly curved speaker.
 class Room {
 public:
     // `gain`: the energy of the response, as an amplitude.
@@ -102,7 +106,8 @@ public:
         }
         Sound echo(played.size());
         for (size_t i = 0; i < echo.size(); ++i) {
-            echo[i] = static_cast<int16_t>(std::lround(std::clamp(sum[i] * 32768, -32767.0f, 32767.0f)));
+            echo[i] =
+                static_cast<int16_t>(std::lround(std::clamp(sum[i] * 32768, -32767.0f, 32767.0f)));
         }
         return echo;
     }

@@ -19,9 +19,11 @@ struct Processor {
         for (size_t i = 0; i + 160 <= sound.size(); i += 160) {
             const std::span<int16_t> quantum = std::span(out).subspan(i, 160);
             for (size_t k = 0; k < 160; ++k) {
-                quantum[k] = static_cast<int16_t>(std::clamp(sound[i + k] * host.micGain / 43690, -32768, 32767));
+                quantum[k] = static_cast<int16_t>(
+                    std::clamp(sound[i + k] * host.micGain / 43690, -32768, 32767));
             }
-            EXPECT_EQ(processor->Process(quantum, std::span(farEnd).subspan(i, 160)), SlvError::None);
+            EXPECT_EQ(processor->Process(quantum, std::span(farEnd).subspan(i, 160)),
+                      SlvError::None);
         }
         return out;
     }

@@ -1,0 +1,61 @@
+#include "platform/audio/audio.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <mutex>
+
+#include "platform/audio/pulse_audio.h"
+#include "platform/audio/virtual_audio.h"
+
+namespace {
+
+// A program with more rights than its user doesn't follow the user's variables.
+std::string Variable(const char* name) {
+    const char* const value = secure_getenv(name);
+    return value ? value : "";
+}
+
+// "GAIN,MS"; anything else is no echo.
+void ParseEcho(const std::string& text, VirtualAudioSettings& settings) {
+    const char* const end = text.data() + text.size();
+    float gain = 0;
+    uint32_t ms = 0;
+    const auto first = std::from_chars(text.data(), end, gain);
+    if (first.ec != std::errc{} || first.ptr == end || *first.ptr != ',') return;
+    const auto second = std::from_chars(first.ptr + 1, end, ms);
+    if (second.ec != std::errc{} || second.ptr != end) return;
+    if (ms > VirtualAudioSettings::kMaxEchoMs || !std::isfinite(gain)) return;
+    settings.echoGain = gain;
+    settings.echoMs = ms;
+}
+
+// One for the process, so that a new engine goes on in the same files.
+std::shared_ptr<AudioBackend> OpenVirtual(const VirtualAudioSettings& settings) {
+    struct Kept {
+        std::mutex lock;
+        VirtualAudioSettings settings;
+        std::shared_ptr<AudioBackend> backend;
+    };
+    static Kept& kept = *new Kept;  // never destroyed: a program may end while it plays
+    const std::lock_guard guard(kept.lock);
+    if (!kept.backend || kept.settings != settings) {
+        kept.backend = std::make_shared<VirtualAudio>(settings);
+        kept.settings = settings;
+    }
+    return kept.backend;
+}
+
+}  // namespace
+
+std::shared_ptr<AudioBackend> OpenAudioBackend() {
+    const std::string echo = Variable("ZEL_VIRTUAL_ECHO");
+    VirtualAudioSettings settings;
+    settings.microphoneFile = Variable("ZEL_VIRTUAL_MIC");
+    settings.speakerFile = Variable("ZEL_VIRTUAL_SPEAKER");
+    ParseEcho(echo, settings);
+    const bool isVirtual = Variable("ZEL_AUDIO") == "virtual" || !echo.empty() ||
+                           !settings.microphoneFile.empty() || !settings.speakerFile.empty();
+    if (isVirtual) return OpenVirtual(settings);
+    return std::make_shared<PulseAudio>();
+}

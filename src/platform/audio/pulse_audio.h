@@ -1,0 +1,84 @@
+#pragma once
+
+#include <pulse/pulseaudio.h>
+
+#include <functional>
+
+#include "platform/audio/audio.h"
+
+class PulseStream;
+class PulseRenderStream;
+
+// The devices of a PulseAudio server, or of whatever speaks its protocol. It works from lists that
+// the server's messages keep up to date, so that only opening a device waits for the server, and
+// that for 2 s at most. When the server goes, all streams fail; it is looked for every 2 s.
+class PulseAudio final : public AudioBackend {
+public:
+    PulseAudio();
+    ~PulseAudio() override;
+
+    std::vector<AudioDevice> Devices(Dir direction) override;
+    std::string DefaultId(Dir direction) override;
+    std::unique_ptr<PcmStream> Open(Dir direction, const std::string& id, uint32_t rate) override;
+    bool GetVolume(const VolumeTarget& target, uint16_t& volume, bool& mute) override;
+    bool SetVolume(const VolumeTarget& target, uint16_t volume) override;
+    bool SetMute(const VolumeTarget& target, bool mute) override;
+    void Subscribe(AudioEvents& events) override;
+    void Unsubscribe(AudioEvents& events) override;
+
+private:
+    friend class PulseStream;
+    friend class PulseRenderStream;
+
+    struct Device {
+        AudioDevice info;
+        uint8_t channels = 0;
+        uint16_t volume = 65535;
+        bool mute = false;
+    };
+    struct Side {
+        std::vector<Device> devices;
+        std::string defaultId;
+    };
+    struct Lists {
+        Side sides[2];
+        Side& Of(Dir direction) { return sides[direction == Dir::Render]; }
+    };
+    // Of all streams that this process plays; each new one gets it.
+    struct Session {
+        bool isKnown = false;  // else the next stream takes over what the server remembers
+        uint16_t volume = 65535;
+        bool mute = false;
+    };
+
+    // On the main loop's thread, or under its lock.
+    void Connect();
+    void Disconnect();
+    void OnState();
+    void OnChange(uint32_t what, uint32_t index);
+    void AskForLists();
+    void TakeLists();
+    void AskForSession(uint32_t streamIndex);
+    void TakeSession(const pa_sink_input_info& info);
+    void RetryLater();
+    void ForEachPlaying(const std::function<pa_operation*(uint32_t)>& what);
+    Device* FindCapture(const std::string& id);
+    void Tell(const std::function<void(AudioEvents&)>& what);
+    bool WaitUntil(const std::function<bool()>& condition);
+
+    template <class Info>
+    static Device MakeDevice(const Info& info);
+    static void AddDevice(Side& side, Device device);
+
+    pa_threaded_mainloop* const loop_;
+    pa_context* context_ = nullptr;
+    pa_time_event* retry_ = nullptr;
+    Lists lists_;
+    Lists coming_;  // what the server is telling us now
+    bool asking_ = false;
+    bool askAgain_ = false;
+    bool hasLists_ = false;
+    Session session_;
+    std::vector<PulseRenderStream*> playing_;
+    std::vector<AudioEvents*> events_;
+};

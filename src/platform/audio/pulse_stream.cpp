@@ -1,0 +1,259 @@
+#include "platform/audio/pulse_stream.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/audio/pulse_audio.h"
+#include "platform/audio/pulse_support.h"
+
+namespace {
+
+constexpr uint64_t kReportedLatencyMicros = 20'000;
+
+}  // namespace
+
+PulseStream::PulseStream(PulseAudio& owner, uint32_t rate) : owner_(owner), rate_(rate) {
+    const pa_sample_spec format{PA_SAMPLE_S16NE, rate, 1};
+    stream_ = pa_stream_new(owner.context_, "Voice", &format, nullptr);
+    if (!stream_) return;
+    pa_stream_set_state_callback(
+        stream_,
+        [](pa_stream*, void* loop) {
+            pa_threaded_mainloop_signal(static_cast<pa_threaded_mainloop*>(loop), 0);
+        },
+        owner.loop_);
+}
+
+bool PulseStream::WaitUntilReady() {
+    if (!stream_) return false;
+    owner_.WaitUntil([this] { return pa_stream_get_state(stream_) != PA_STREAM_CREATING; });
+    return !IsGone();
+}
+
+void PulseStream::Close() {
+    const PulseLock lock(owner_.loop_);
+    if (!stream_) return;
+    pa_stream_set_state_callback(stream_, nullptr, nullptr);
+    pa_stream_set_write_callback(stream_, nullptr, nullptr);
+    pa_stream_set_read_callback(stream_, nullptr, nullptr);
+    pa_stream_disconnect(stream_);
+    pa_stream_unref(std::exchange(stream_, nullptr));
+    ReturnBlocks();
+}
+
+bool PulseStream::IsGone() const {
+    return !stream_ || pa_stream_get_state(stream_) != PA_STREAM_READY;
+}
+
+void PulseStream::Cork(bool cork) {
+    Forget(pa_stream_cork(stream_, cork, nullptr, nullptr));
+}
+
+bool PulseStream::Start() {
+    const PulseLock lock(owner_.loop_);
+    if (IsGone()) return false;
+    Cork(false);
+    return true;
+}
+
+void PulseStream::Stop() {
+    const PulseLock lock(owner_.loop_);
+    if (!IsGone()) {
+        Cork(true);
+        Forget(pa_stream_flush(stream_, nullptr, nullptr));
+    }
+    ReturnBlocks();
+}
+
+bool PulseStream::Queue(PcmBlock& block) {
+    const PulseLock lock(owner_.loop_);
+    if (IsGone()) return false;
+    block.recorded.store(0, std::memory_order_relaxed);
+    block.done.store(false, std::memory_order_relaxed);
+    Accept(block);
+    blocks_.Add(block);
+    return true;
+}
+
+bool PulseStream::Position(uint32_t& samples) {
+    const PulseLock lock(owner_.loop_);
+    if (IsGone()) return false;
+    // The server's clock is an estimate, which may turn out too high.
+    reported_ = std::max(reported_, Reached());
+    samples = uint32_t(reported_);
+    return true;
+}
+
+uint64_t PulseStream::LatencySamples() const {
+    pa_usec_t latency = 0;
+    int isNegative = 0;
+    if (pa_stream_get_latency(stream_, &latency, &isNegative) < 0 || isNegative) return 0;
+    return ToSamples(latency);
+}
+
+PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& device, uint32_t rate)
+    : PulseStream(owner, rate) {
+    if (!stream_) return;
+    pa_stream_set_write_callback(
+        stream_,
+        [](pa_stream*, size_t bytes, void* self) {
+            static_cast<PulseRenderStream*>(self)->Fill(bytes);
+        },
+        this);
+    const uint32_t tenMs = rate / 100 * 2;
+    // With a target of 20 ms the server would wake up without end.
+    const pa_buffer_attr buffer{uint32_t(-1), 3 * tenMs, 0, tenMs, uint32_t(-1)};
+    int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY | PA_STREAM_INTERPOLATE_TIMING |
+                PA_STREAM_AUTO_TIMING_UPDATE;
+    const PulseAudio::Session& session = owner.session_;
+    pa_cvolume volume;
+    pa_cvolume_set(&volume, 1, ToPulseVolume(session.volume));
+    if (session.isKnown) flags |= session.mute ? PA_STREAM_START_MUTED : PA_STREAM_START_UNMUTED;
+    pa_stream_connect_playback(stream_, device.c_str(), &buffer, pa_stream_flags_t(flags),
+                               session.isKnown ? &volume : nullptr, nullptr);
+    owner.playing_.push_back(this);
+}
+
+PulseRenderStream::~PulseRenderStream() {
+    const PulseLock lock(owner_.loop_);
+    std::erase(owner_.playing_, this);
+    Close();
+}
+
+void PulseRenderStream::Accept(PcmBlock& block) {
+    queued_ += block.samples;
+    block.end = queued_;
+    if (!next_) next_ = &block;
+}
+
+void PulseRenderStream::ReturnBlocks() {
+    while (blocks_.First()) blocks_.FinishFirst();
+    next_ = nullptr;
+    nextOffset_ = 0;
+    queued_ = QueuedBefore(written_);
+}
+
+// Always all that the server asks for: it would ask for the rest again at once.
+void PulseRenderStream::Fill(size_t bytes) {
+    while (bytes >= 2) {
+        void* out = nullptr;
+        size_t size = bytes;
+        if (pa_stream_begin_write(stream_, &out, &size) < 0 || size < 2) return;
+        size = std::min(size, bytes) & ~size_t{1};
+        Take({static_cast<int16_t*>(out), size / 2});
+        if (pa_stream_write(stream_, out, size, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
+        bytes -= size;
+    }
+}
+
+void PulseRenderStream::Take(std::span<int16_t> out) {
+    while (next_ && !out.empty()) {
+        const size_t count = std::min<size_t>(out.size(), next_->samples - nextOffset_);
+        std::copy_n(next_->data + nextOffset_, count, out.begin());
+        out = out.subspan(count);
+        written_ += count;
+        nextOffset_ += count;
+        if (nextOffset_ < next_->samples) return;
+        next_ = next_->next;
+        nextOffset_ = 0;
+    }
+    std::ranges::fill(out, 0);
+    AddSilence(out.size());
+}
+
+void PulseRenderStream::AddSilence(uint64_t count) {
+    if (!count) return;
+    Silence& last = silences_[(firstSilence_ + silenceCount_ - 1) % silences_.size()];
+    if (silenceCount_ && last.end == written_) {
+        last.end += count;
+    } else {
+        if (silenceCount_ == silences_.size()) ForgetSilenceBefore(silences_[firstSilence_].end);
+        silences_[(firstSilence_ + silenceCount_++) % silences_.size()] = {written_,
+                                                                           written_ + count};
+    }
+    written_ += count;
+}
+
+void PulseRenderStream::ForgetSilenceBefore(uint64_t position) {
+    while (silenceCount_ && silences_[firstSilence_].end <= position) {
+        oldSilence_ += silences_[firstSilence_].end - silences_[firstSilence_].begin;
+        firstSilence_ = (firstSilence_ + 1) % silences_.size();
+        --silenceCount_;
+    }
+}
+
+uint64_t PulseRenderStream::QueuedBefore(uint64_t position) const {
+    uint64_t silent = oldSilence_;
+    for (uint32_t i = 0; i < silenceCount_; ++i) {
+        const Silence& silence = silences_[(firstSilence_ + i) % silences_.size()];
+        if (silence.begin >= position) break;
+        silent += std::min(silence.end, position) - silence.begin;
+    }
+    return position > silent ? position - silent : 0;
+}
+
+uint64_t PulseRenderStream::Reached() {
+    const uint64_t latency = std::min(LatencySamples(), written_);
+    const uint64_t heard = written_ - latency;
+    const uint64_t heardQueued = QueuedBefore(heard);
+    while (blocks_.First() && blocks_.First()->end <= heardQueued) blocks_.FinishFirst();
+    ForgetSilenceBefore(heard);
+    return QueuedBefore(heard + std::min(latency, ToSamples(ExcessMicroseconds())));
+}
+
+uint64_t PulseRenderStream::ExcessMicroseconds() const {
+    const pa_timing_info* const timing = pa_stream_get_timing_info(stream_);
+    return timing && timing->sink_usec > kReportedLatencyMicros
+               ? timing->sink_usec - kReportedLatencyMicros
+               : 0;
+}
+
+uint32_t PulseRenderStream::ExcessLatencyMs() {
+    const PulseLock lock(owner_.loop_);
+    return IsGone() ? 0 : uint32_t(ExcessMicroseconds() / 1000);
+}
+
+PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate)
+    : PulseStream(owner, rate) {
+    if (!stream_) return;
+    pa_stream_set_read_callback(
+        stream_,
+        [](pa_stream*, size_t, void* self) { static_cast<PulseCaptureStream*>(self)->Read(); },
+        this);
+    const uint32_t any = uint32_t(-1);
+    const pa_buffer_attr buffer{any, any, any, any, rate / 100 * 2};
+    const int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY |
+                      PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
+    pa_stream_connect_record(stream_, device.c_str(), &buffer, pa_stream_flags_t(flags));
+}
+
+void PulseCaptureStream::ReturnBlocks() {
+    while (blocks_.First()) blocks_.FinishFirst(std::exchange(filled_, 0));
+}
+
+void PulseCaptureStream::Read() {
+    const void* data = nullptr;
+    size_t bytes = 0;
+    while (pa_stream_peek(stream_, &data, &bytes) >= 0 && bytes > 0) {
+        Put(static_cast<const int16_t*>(data), bytes / 2);
+        pa_stream_drop(stream_);
+    }
+}
+
+// Null data is a hole in what was recorded. What finds no block is lost, and not counted.
+void PulseCaptureStream::Put(const int16_t* data, size_t count) {
+    while (PcmBlock* const block = count ? blocks_.First() : nullptr) {
+        const size_t part = std::min<size_t>(count, block->samples - filled_);
+        int16_t* const out = block->data + filled_;
+        if (data) {
+            std::copy_n(data, part, out);
+            data += part;
+        } else {
+            std::fill_n(out, part, 0);
+        }
+        count -= part;
+        taken_ += part;
+        filled_ += part;
+        if (filled_ == block->samples) blocks_.FinishFirst(std::exchange(filled_, 0));
+    }
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <pulse/pulseaudio.h>
+
+#include <array>
+#include <span>
+
+#include "platform/audio/audio.h"
+#include "platform/audio/pcm_block_queue.h"
+
+class PulseAudio;
+
+class PulseStream : public PcmStream {
+public:
+    bool Start() override;
+    void Stop() override;
+    bool Queue(PcmBlock& block) override;
+    bool Position(uint32_t& samples) override;
+    uint32_t ExcessLatencyMs() override { return 0; }
+
+    // Under the main loop's lock: waits until the server has made the stream.
+    bool WaitUntilReady();
+
+    bool IsGone() const;
+
+protected:
+    PulseStream(PulseAudio& owner, uint32_t rate);
+
+    // By the destructors of the last class. Afterwards no callback runs.
+    void Close();
+
+    uint64_t LatencySamples() const;
+    uint64_t ToSamples(uint64_t microseconds) const { return microseconds * rate_ / 1'000'000; }
+
+    // All under the main loop's lock.
+    virtual void Accept(PcmBlock&) {}
+    virtual uint64_t Reached() = 0;
+    virtual void ReturnBlocks() = 0;
+
+    PulseAudio& owner_;
+    const uint32_t rate_;
+    pa_stream* stream_;
+    PcmBlockQueue blocks_;
+
+private:
+    void Cork(bool cork);
+
+    uint64_t reported_ = 0;
+};
+
+class PulseRenderStream final : public PulseStream {
+public:
+    PulseRenderStream(PulseAudio& owner, const std::string& device, uint32_t rate);
+    ~PulseRenderStream() override;
+
+    uint32_t ExcessLatencyMs() override;
+    // PA_INVALID_INDEX unless the server plays it now.
+    uint32_t Index() const { return IsGone() ? PA_INVALID_INDEX : pa_stream_get_index(stream_); }
+
+private:
+    // A piece of the stream that was filled up with silence, counted from the stream's start.
+    struct Silence {
+        uint64_t begin = 0;
+        uint64_t end = 0;
+    };
+
+    void Accept(PcmBlock& block) override;
+    uint64_t Reached() override;
+    void ReturnBlocks() override;
+
+    void Fill(size_t bytes);
+    void Take(std::span<int16_t> out);
+    void AddSilence(uint64_t count);
+    uint64_t QueuedBefore(uint64_t position) const;
+    void ForgetSilenceBefore(uint64_t position);
+    uint64_t ExcessMicroseconds() const;
+
+    PcmBlock* next_ = nullptr;  // to go to the server; earlier ones are being played
+    uint32_t nextOffset_ = 0;
+    uint64_t queued_ = 0;
+    uint64_t written_ = 0;  // with silence
+    uint64_t oldSilence_ = 0;
+    std::array<Silence, 64> silences_;
+    uint32_t firstSilence_ = 0;
+    uint32_t silenceCount_ = 0;
+};
+
+class PulseCaptureStream final : public PulseStream {
+public:
+    PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate);
+    ~PulseCaptureStream() override { Close(); }
+
+private:
+    uint64_t Reached() override { return taken_ + LatencySamples(); }
+    void ReturnBlocks() override;
+
+    void Read();
+    void Put(const int16_t* data, size_t count);
+
+    uint32_t filled_ = 0;
+    uint64_t taken_ = 0;
+};

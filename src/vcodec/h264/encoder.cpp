@@ -1,0 +1,230 @@
+#include "vcodec/h264/encoder.h"
+
+#include <algorithm>
+#include <new>
+
+#include "vcodec/h264/picture_driver.h"
+
+namespace {
+
+constexpr int64_t kMicrosecondsPerSecond = 1000000;
+constexpr uint32_t kMaxRunLengths = 512;
+
+tH264Encoder* Encoder(const tVcCodecContext& context) {
+    return static_cast<tH264Encoder*>(context.priv_data.get());
+}
+
+// Changes the parameters, unless the open encoder refuses them.
+template <class Change>
+int Configure(tVcCodecContext& context, Change change) {
+    tH264Encoder* encoder = Encoder(context);
+    if (!encoder) return -1;
+    h264e_params params = encoder->params;
+    change(params);
+    if (encoder->context && !h264e_reconfigure(params, *encoder->context)) return -1;
+    encoder->params = params;
+    return 0;
+}
+
+// Flags of two bits are on as a whole.
+void CompleteCoderFlags(uint32_t& flags) {
+    if (flags & kVcCoderPartitions) flags |= kVcCoderPartitions;
+    if (flags & kVcCoderSubpel) flags |= kVcCoderSubpel;
+}
+
+void TakeCoderFlags(const tVcCodecContext& context, h264e_params& params) {
+    const uint32_t flags = context.coder_flags;
+    params.deblocking = flags & kVcCoderDeblocking;
+    params.intra4x4_enabled = flags & kVcCoderIntra4x4;
+    params.partitions_enabled = flags & kVcCoderPartitions;
+    params.subpel_enabled = flags & kVcCoderSubpel;
+    params.grey_chroma = context.flags & kVcFlagLumaOnly;
+}
+
+int h264_encode_init(tVcCodecContext& context) {
+    auto owner = std::make_unique<tH264Encoder>();
+    tH264Encoder& encoder = *owner;
+    encoder.params.width = context.width;
+    encoder.params.height = context.height;
+    context.priv_data = std::move(owner);
+    context.last_timestamp = kVcNoTime;
+
+    if (h264_set_slice_groups(context) != 0) return -1;
+    h264_set_coder_flags_and_speed(context);
+    h264_set_mb_callback(context);
+    h264_set_gop(context);
+    h264_set_ratecontrol(context);
+    h264_set_framerate(context);
+    h264_set_rc_options(context);
+
+    try {
+        encoder.context = h264e_create(encoder.params, context.cpu_features);
+        if (!encoder.context) return -1;
+        encoder.unit_sizes.reserve(encoder.context->nals.capacity());
+    } catch (const std::bad_alloc&) {
+        return -1;
+    }
+    context.coded_frame = &encoder.coded_picture;
+    return 0;
+}
+
+// The picture's own time, or one picture after the last.
+int64_t PictureTime(const tVcCodecContext& context, const tVcFrame& frame) {
+    if (frame.pts != kVcNoTime) return frame.pts;
+    if (context.last_timestamp == kVcNoTime) return 0;
+    const int64_t den = std::max(context.time_base.den, 1);
+    return context.last_timestamp +
+           (context.time_base.num * kMicrosecondsPerSecond + den / 2) / den;
+}
+
+// The NAL units as a byte stream; -1 when they don't fit.
+int WriteUnits(tVcCodecContext& context, tH264Encoder& encoder, std::span<uint8_t> out) {
+    std::vector<size_t>& sizes = encoder.unit_sizes;
+    sizes.clear();
+    size_t total = 0;
+    for (const h264e_nal& nal : encoder.context->nals) {
+        const size_t size = h264e_write_nal(out.subspan(total), true, nal);
+        if (size == 0) return -1;
+        sizes.push_back(size);
+        total += size;
+    }
+    if (!context.packet_callback || !context.packet_mode) return int(total);
+
+    // Only now: a picture goes out whole or not at all.
+    size_t start = 0;
+    for (size_t i = 0; i < sizes.size(); ++i) {
+        context.packet_callback(context, out.subspan(start, sizes[i]), i + 1 == sizes.size());
+        start += sizes[i];
+    }
+    return int(total);
+}
+
+int h264_encode(tVcCodecContext& context, std::span<uint8_t> out, const tVcFrame& picture) {
+    tH264Encoder* encoder = Encoder(context);
+    if (!encoder || !encoder->context || !picture.data[0]) return -1;
+    if (context.last_timestamp != kVcNoTime && picture.pts != kVcNoTime &&
+        picture.pts <= context.last_timestamp) {
+        return -1;
+    }
+    h264e_frame frame;
+    std::copy_n(picture.data, 3, frame.planes);
+    std::copy_n(picture.linesize, 3, frame.strides);
+    frame.is_key = (picture.key_frame && picture.pict_type == tVcPictureType::Intra) ||
+                   picture.reference_index == -1;
+    const int64_t time = PictureTime(context, picture);
+    context.last_timestamp = time;
+
+    h264e_context& ctx = *encoder->context;
+    if (!h264e_encode_picture(ctx, frame, picture.reference_index, picture.store_index, time)) {
+        return -1;
+    }
+    const int size = WriteUnits(context, *encoder, out);
+    if (size < 0) {
+        // The receiver never sees this picture, so nothing may build on it.
+        ctx.needs_idr = true;
+        return -1;
+    }
+    tVcFrame& coded = encoder->coded_picture;
+    coded.pts = time;
+    coded.key_frame = ctx.slice.is_idr;
+    coded.pict_type = ctx.slice.is_idr ? tVcPictureType::Intra : tVcPictureType::Predicted;
+    return size;
+}
+
+int h264_encode_close(tVcCodecContext& context) {
+    if (tH264Encoder* encoder = Encoder(context)) encoder->context.reset();
+    return 0;
+}
+
+constexpr int32_t kPixelFormats[] = {kVcPixelFormatYuv420p};
+
+}  // namespace
+
+const tVcCodecDescriptor h264_encoder_descriptor = {
+    "h264", kVcCodecH264, kPixelFormats, h264_encode_init, h264_encode, h264_encode_close,
+};
+
+const h264e_context* h264_get_context(const tVcCodecContext& context) {
+    const tH264Encoder* encoder = Encoder(context);
+    return encoder ? encoder->context.get() : nullptr;
+}
+
+int h264_set_ratecontrol(tVcCodecContext& context) {
+    return Configure(context, [&](h264e_params& params) {
+        params.rc_mode = context.rc_mode == 0                           ? h264e_rc_mode::Picture
+                         : context.rc_mode == 1 || context.rc_mode == 2 ? h264e_rc_mode::Buffer
+                                                                        : h264e_rc_mode::BufferAlt;
+        params.bitrate_kbps = context.bit_rate / 1000;
+        params.rc_buffer_size = context.rc_buffer_size;
+        params.min_qp = context.qmin;
+        params.max_qp = context.qmax;
+    });
+}
+
+int h264_set_framerate(tVcCodecContext& context) {
+    return Configure(context, [&](h264e_params& params) {
+        params.fps_num = context.time_base.den;
+        params.fps_den = context.time_base.num;
+    });
+}
+
+int h264_set_gop(tVcCodecContext& context) {
+    return Configure(context, [&](h264e_params& params) {
+        params.idr_interval = context.gop_size;
+        params.reference_frames = context.ref_frame_count == 0 ? 1 : context.ref_frame_count;
+    });
+}
+
+int h264_set_slice_groups(tVcCodecContext& context) {
+    const auto& groups = context.slice_groups;
+    const uint32_t count = std::max(groups.count, 1u);
+    if (count > uint32_t(kMaxSliceGroups) || groups.run_length_count > kMaxRunLengths) return -1;
+
+    h264e_params checked;
+    checked.width = checked.height = 1 << 14;
+    const auto change = [&](h264e_params& params) {
+        params.slice_groups = int32_t(count);
+        params.slice_group_map_type = h264e_map_type(groups.map_type);
+        params.run_length = {};
+        if (groups.run_lengths) {
+            std::copy_n(groups.run_lengths, std::min(groups.run_length_count, count),
+                        params.run_length.begin());
+        }
+        params.max_slice_bytes = 0;
+    };
+    change(checked);
+    if (!checked.IsValid()) return -1;
+    return context.priv_data ? Configure(context, change) : 0;
+}
+
+int h264_set_coder_flags(tVcCodecContext& context) {
+    CompleteCoderFlags(context.coder_flags);
+    if (!context.priv_data) return 0;
+    return Configure(context, [&](h264e_params& params) { TakeCoderFlags(context, params); });
+}
+
+int h264_set_coder_flags_and_speed(tVcCodecContext& context) {
+    CompleteCoderFlags(context.coder_flags);
+    if (!context.priv_data) return 0;
+    return Configure(context, [&](h264e_params& params) {
+        TakeCoderFlags(context, params);
+        constexpr int32_t kEffort[4] = {1, 0, -1, -2};
+        if (context.speed_level < 0 || context.speed_level > 3) return;
+        params.neighbour_candidates = context.speed_level < 3;
+        params.search_effort = kEffort[context.speed_level];
+    });
+}
+
+int h264_set_mb_callback(tVcCodecContext& context) {
+    return Configure(context, [&](h264e_params& params) {
+        params.mb_qp_offset_cb = context.mb_callback;
+        params.mb_qp_offset_user = context.mb_callback_user;
+    });
+}
+
+int h264_set_rc_options(tVcCodecContext& context) {
+    return Configure(context, [&](h264e_params& params) {
+        params.overflow_skip = context.rc_overflow_skip;
+        params.underflow_fill = context.rc_underflow_fill;
+    });
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+// Turns a received RTP payload back into a byte stream, with a start code before every NAL unit.
+// The middle of a fragmented unit comes without one: it belongs behind what came before.
+// Payloads may hold anything; what makes no sense gives nothing.
+
+// The bytes that a payload yields.
+size_t h264_rtp_unpack_size(std::span<const uint8_t> payload);
+// Writes them and returns their number; 0 when they don't fit.
+size_t h264_rtp_unpack(std::span<uint8_t> out, std::span<const uint8_t> payload);
+// Whether the payload holds a key picture's data, or its start.
+bool h264_rtp_unpack_is_idr(std::span<const uint8_t> payload);

@@ -1,0 +1,268 @@
+#include "vcodec/h264/picture_driver.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "vcodec/h264/coder/frame_coder.h"
+#include "vcodec/h264/search/motion_estimation.h"
+
+namespace {
+
+// With more, a decoder could no longer tell the order of the pictures from 6 bits.
+constexpr int kMaxUnstoredInARow = 16;
+
+constexpr uint32_t kMaxFrameNum = 1u << kLog2MaxFrameNum;
+
+// The slot to predict from, -1 for a key picture; false when the request can't be met.
+bool ResolveReference(const h264e_context& ctx, bool is_key, int& reference) {
+    const int interval = ctx.params.idr_interval;
+    if (is_key || ctx.needs_idr || (interval > 0 && ctx.pictures_since_idr >= interval) ||
+        ctx.pictures_since_stored > kMaxUnstoredInARow) {
+        reference = -1;
+    }
+    if (reference < 0) return true;
+
+    const auto& slots = ctx.ref_slots;
+    if (size_t(reference) < slots.size() && slots[size_t(reference)].valid) return true;
+    if (reference == 0) {
+        reference = -1;
+        return true;
+    }
+    const auto found =
+        std::find_if(slots.begin(), slots.end(), [](auto& slot) { return slot.valid; });
+    reference = int(found - slots.begin());
+    return found != slots.end();
+}
+
+// Repeats the last column and row up to whole macroblocks.
+h264e_frame Pad(h264e_context& ctx, const h264e_frame& frame) {
+    h264e_frame padded = frame;
+    uint8_t* out = ctx.padded.data();
+    for (int plane = 0; plane < 3; ++plane) {
+        const int shift = plane == 0 ? 0 : 1;
+        const int width = std::max(ctx.params.width >> shift, 1);
+        const int height = std::max(ctx.params.height >> shift, 1);
+        const int pitch = 16 * ctx.mb_width >> shift, rows = 16 * ctx.mb_height >> shift;
+        padded.planes[plane] = out;
+        padded.strides[plane] = pitch;
+        for (int y = 0; y < rows; ++y, out += pitch) {
+            if (y >= height) {
+                std::memcpy(out, out - pitch, size_t(pitch));
+                continue;
+            }
+            std::memcpy(out, frame.At(plane, 0, y), size_t(width));
+            std::memset(out + width, out[width - 1], size_t(pitch - width));
+        }
+    }
+    return padded;
+}
+
+// Gives each slice group's writer its share, by its number of macroblocks. The first one has the
+// rest as well, for the parameter sets and filler data.
+void OpenWriters(h264e_context& ctx) {
+    size_t counts[kMaxSliceGroups] = {};
+    for (const uint16_t group : ctx.slice_group_map) ++counts[group];
+    size_t end = ctx.output.size();
+    for (size_t group = kMaxSliceGroups - 1; group > 0; --group) {
+        const size_t size =
+            counts[group] == 0 ? 0 : counts[group] * kMaxMacroblockBytes + kSliceHeaderBytes;
+        end -= size;
+        ctx.mbctx[group].bs.Open({ctx.output.data() + end, size});
+    }
+    ctx.mbctx[0].bs.Open({ctx.output.data(), end});
+}
+
+void SetSlice(h264e_context& ctx, int store) {
+    const bool is_idr = ctx.ref_request < 0;
+    h264e_slice& slice = ctx.slice;
+    slice = {};
+    slice.is_idr = is_idr;
+    slice.nal_ref_idc = is_idr ? 3 : store > 0 ? 2 : store == 0 ? 1 : 0;
+    slice.frame_num = ctx.frame_num;
+    slice.idr_pic_id = ctx.idr_pic_id;
+    slice.pic_order_cnt_lsb = 2 * uint32_t(ctx.pictures_since_idr) % (1u << kLog2MaxPicOrderCntLsb);
+    slice.deblocking = ctx.params.deblocking;
+    if (ctx.ref_request > 0) slice.reference_long_term_pic_num = uint32_t(ctx.ref_request - 1);
+    if (store > 0) {
+        slice.long_term_store = {uint32_t(store - 1),
+                                 uint32_t(ctx.params.reference_frames),
+                                 ctx.ref_slots[size_t(store)].valid,
+                                 {}};
+    }
+}
+
+// Follows what a decoder keeps, and lets it drop a picture that we don't need when it is full.
+void KeepReferences(h264e_context& ctx, int store) {
+    if (ctx.slice.is_idr) {
+        ctx.short_term.clear();
+        if (store <= 0) ctx.short_term.push_back(0);
+        return;
+    }
+    if (store < 0) return;
+
+    auto held = ctx.short_term.size();
+    for (size_t s = 1; s < ctx.ref_slots.size(); ++s) held += ctx.ref_slots[s].valid;
+    const bool is_full = held >= ctx.ref_slots.size() && !ctx.short_term.empty();
+    if (store == 0) {
+        if (is_full) ctx.short_term.erase(ctx.short_term.begin());
+        ctx.short_term.push_back(ctx.frame_num);
+    } else if (is_full && !ctx.slice.long_term_store->replaces) {
+        const uint32_t distance = (ctx.frame_num - ctx.short_term.front()) % kMaxFrameNum;
+        ctx.slice.long_term_store->dropped_distance = distance;
+        ctx.short_term.erase(ctx.short_term.begin());
+    }
+}
+
+void WriteParameterSet(h264e_context& ctx, h264e_nal_type type) {
+    h264e_bitstream& bs = ctx.mbctx[0].bs;
+    const uint32_t start = bs.BytePosition();
+    if (type == h264e_nal_type::Sps) {
+        h264e_write_sps(bs, ctx.sps);
+    } else {
+        h264e_write_pps(bs, ctx.pps);
+    }
+    h264e_append_nal(ctx, bs, start, 3, type);
+}
+
+// Asks the application about every macroblock. With slice groups, those that it changes are a group
+// of their own.
+void AskForQpOffsets(h264e_context& ctx) {
+    const h264e_params& params = ctx.params;
+    for (int32_t& offset : ctx.mb_qp_offsets) {
+        offset = params.mb_qp_offset_cb(params.mb_qp_offset_user, 0);
+        if (offset == 50 || offset == 30) offset = 0;  // both mean "as it is"
+    }
+    if (params.slice_groups == 1) return;
+    std::transform(ctx.mb_qp_offsets.begin(), ctx.mb_qp_offsets.end(), ctx.slice_group_map.begin(),
+                   [](int32_t offset) { return uint16_t(offset != 0); });
+    ctx.pps.num_slice_groups = 2;
+    ctx.pps.slice_group_map_type = h264e_map_type::Explicit;
+    ctx.pps.slice_group_id = ctx.slice_group_map;
+}
+
+// Sum of the differences between the thumbnails of two inputs.
+int64_t SceneDifference(std::span<const uint8_t> a, std::span<const uint8_t> b) {
+    int64_t sum = 0;
+    for (size_t i = 0; i < a.size(); ++i) sum += std::abs(a[i] - b[i]);
+    return sum;
+}
+
+void TakeThumbnail(const h264e_context& ctx, const h264e_frame& frame, std::span<uint8_t> out) {
+    size_t i = 0;
+    for (int y = 0; y < 16 * ctx.mb_height; y += 8) {
+        for (int x = 0; x < 16 * ctx.mb_width; x += 8) out[i++] = *frame.At(0, x, y);
+    }
+}
+
+// A new scene starts with the QP that such pictures usually need, if that is higher.
+void CheckScene(h264e_context& ctx, const h264e_picture* last) {
+    if (!last) return;
+    const int64_t pixels = int64_t(ctx.params.width) * ctx.params.height;
+    const int64_t limit = ctx.rc.qp * pixels / 64;
+    if (SceneDifference(ctx.recon.Thumbnail(), last->Thumbnail()) <= limit) return;
+    if (h264e_ratecontrol_initial_qp(ctx.rc, pixels) <= ctx.rc.qp) return;
+    h264e_ratecontrol_init(ctx.params, ctx.rc, ctx.mb_count);
+    h264e_ratecontrol_start_frame(ctx.params, ctx.rc, ctx.slice.is_idr);
+}
+
+void CodeMacroblocks(h264e_context& ctx, const h264e_frame& frame, const h264e_picture* last) {
+    TakeThumbnail(ctx, frame, ctx.recon.Thumbnail());
+    if (ctx.IsTwoPass()) {
+        h264e_motion_estimation(ctx, frame);
+        h264e_encode_frame(ctx, frame, h264e_pass::Coding);
+    } else {
+        CheckScene(ctx, last);
+        h264e_encode_frame(ctx, frame, h264e_pass::Single);
+    }
+    if (ctx.params.deblocking) {
+        ctx.mbfunc->deblock_luma(ctx);
+        ctx.mbfunc->deblock_chroma(ctx);
+    }
+}
+
+void SettleRate(h264e_context& ctx, int64_t timestamp_us) {
+    const h264e_params& params = ctx.params;
+    ctx.rc.pic_bits = 0;
+    for (int group = 0; group < ctx.pps.num_slice_groups; ++group) {
+        h264e_ratecontrol_add_bits(ctx.rc, ctx.mbctx[size_t(group)].bs);
+    }
+    h264e_ratecontrol_end_frame(ctx.rc, int32_t(timestamp_us / 1000), params.overflow_skip,
+                                params.underflow_fill);
+
+    int32_t& fullness = ctx.rc.buffer_fullness;
+    if (!params.underflow_fill || fullness >= 0 || ctx.mbctx[0].bs.Room() < 8) return;
+    h264e_bitstream& bs = ctx.mbctx[0].bs;
+    const uint32_t start = bs.BytePosition();
+    for (; fullness < -16 && bs.Room() > 8; fullness += 8) bs.Put(8, 0xFF);
+    bs.Put(8, 0xFF);
+    h264e_put_trailing_bits(bs);
+    h264e_append_nal(ctx, bs, start, 0, h264e_nal_type::Filler);
+    fullness = 0;
+}
+
+bool Overflowed(const h264e_context& ctx) {
+    return std::any_of(ctx.mbctx.begin(), ctx.mbctx.end(),
+                       [](const h264e_mb_context& mb) { return mb.bs.Overflowed(); });
+}
+
+}  // namespace
+
+bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int reference_index,
+                          int store_index, int64_t timestamp_us) {
+    ctx.nals.clear();
+    const int slots = int(ctx.ref_slots.size());
+    if (store_index >= slots || (slots == 1 && reference_index > 0)) return false;
+    if (!ResolveReference(ctx, input.is_key, reference_index)) return false;
+    ctx.ref_request = reference_index;
+
+    const bool is_idr = reference_index < 0;
+    // A decoder gives a key picture the first long-term index only.
+    const int store = is_idr ? std::min(store_index, 1) : store_index;
+    const h264e_picture* last = nullptr;
+    const int last_slot = is_idr ? std::max(ctx.ref_request_last, 0) : reference_index;
+    if (last_slot < slots && ctx.ref_slots[size_t(last_slot)].valid) {
+        last = &ctx.ref_slots[size_t(last_slot)].picture;
+    }
+    if (is_idr) {
+        for (h264e_ref_slot& slot : ctx.ref_slots) slot.valid = false;
+        ctx.pictures_since_idr = 0;
+        ctx.frame_num = 0;
+        ctx.ref_pic = nullptr;
+    } else {
+        ctx.ref_pic = last;
+    }
+    const h264e_frame frame = ctx.padded.empty() ? input : Pad(ctx, input);
+
+    h264e_ratecontrol_start_frame(ctx.params, ctx.rc, is_idr);
+    SetSlice(ctx, store);
+    KeepReferences(ctx, store);
+    if (ctx.params.mb_qp_offset_cb) AskForQpOffsets(ctx);
+    OpenWriters(ctx);
+    if (is_idr) WriteParameterSet(ctx, h264e_nal_type::Sps);
+    if (is_idr || ctx.params.mb_qp_offset_cb) WriteParameterSet(ctx, h264e_nal_type::Pps);
+
+    CodeMacroblocks(ctx, frame, last);
+    if (Overflowed(ctx)) {
+        ctx.nals.clear();
+        ctx.needs_idr = true;
+        return false;
+    }
+
+    if (store >= 0) {
+        ctx.recon.ExtendEdges();
+        h264e_ref_slot& slot = ctx.ref_slots[size_t(store)];
+        std::swap(ctx.recon, slot.picture);
+        slot.valid = true;
+    }
+    if (is_idr) ctx.idr_pic_id = (ctx.idr_pic_id + 1) % 65536;
+    ctx.needs_idr = false;
+    ++ctx.pictures_since_idr;
+    if (ctx.slice.nal_ref_idc != 0) {
+        ctx.frame_num = (ctx.frame_num + 1) % kMaxFrameNum;
+        ctx.pictures_since_stored = 0;
+    }
+    ++ctx.pictures_since_stored;
+    SettleRate(ctx, timestamp_us);
+    ctx.ref_request_last = store_index;
+    return true;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <type_traits>
+#include <vector>
+
+#include "platform/event.h"
+#include "platform/thread.h"
+
+// Runs the same function for several indexes at once, on a few threads of its own that sleep in
+// between. Used from one thread.
+class tParallelLoop {
+public:
+    // The caller counts as one of the threads. 0 = one for each processor, at most 8.
+    explicit tParallelLoop(int threads = 0);
+
+    // Calls function(index) for 0 to count - 1 and returns when all are done. The caller takes part
+    // from the start, so that on a busy machine it doesn't wait for threads that get no processor.
+    template <class Function>
+    void Run(int count, Function&& function) {
+        using tFunction = std::remove_reference_t<Function>;
+        RunAll(
+            count,
+            [](const void* context, int index) {
+                (*const_cast<tFunction*>(static_cast<const tFunction*>(context)))(index);
+            },
+            &function);
+    }
+
+private:
+    using tCall = void (*)(const void* context, int index);
+    struct tWorker {
+        Event start{Event::Reset::Automatic};
+        std::unique_ptr<tFunctionThread> thread;
+    };
+
+    void RunAll(int count, tCall call, const void* context);
+    bool RunWhatIsLeft();
+
+    // Indexes that nobody has taken yet. Who takes one may read the call until it is done.
+    std::atomic<int> left_{0};
+    std::atomic<int> unfinished_{0};
+    tCall call_ = nullptr;
+    const void* context_ = nullptr;
+
+    Event done_{Event::Reset::Automatic};
+    std::vector<std::unique_ptr<tWorker>> workers_;
+};

@@ -1,0 +1,82 @@
+// Calls whose network has less room than they want.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/client_kit.h"
+#include "engine/wire.h"
+
+namespace {
+
+using Time = std::chrono::steady_clock;
+
+// Lets through what fits into a rate, and loses the rest.
+class Bottleneck {
+public:
+    explicit Bottleneck(double bitsPerSecond) : rate_(bitsPerSecond) {}
+    bool operator()(const SentPacket& packet) {
+        constexpr size_t kHeaders = 28;
+        const Time::time_point now = Time::now();
+        const std::chrono::duration<double> took((double(packet.bytes.size()) + kHeaders) * 8 /
+                                                 rate_);
+        free_ = std::max(free_, now);
+        if (free_ - now > std::chrono::milliseconds(200)) return false;
+        free_ += std::chrono::duration_cast<Time::duration>(took);
+        return true;
+    }
+
+private:
+    const double rate_;
+    Time::time_point free_{};
+};
+
+uint32_t GetMode(const WireEnd& end) {
+    tZelAudioEncoder encoder{};
+    EXPECT_EQ(ZelaudioGetEncoderParams(end.channel, &encoder), 0u);
+    return encoder.value;
+}
+
+TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
+    const VirtualSound sound(Tone(1000, 16000, 30));
+    ASSERT_EQ(ZelInit(), 0u);
+    {
+        Notifications notifications;
+        WireEnd a, b;
+        a.Connect(b);
+        a.SetFilter(Bottleneck(24000));
+        tZelAudioArs ars{};
+        ASSERT_EQ(ZelaudioGetArsParams(a.channel, &ars), 0u);
+        ars.enable = 1;
+        ars.profile = 1;
+        EXPECT_EQ(ZelaudioSetArsParams(a.channel, &ars), 5u);
+        ars.profile = 0;
+        for (const WireEnd* end : {&a, &b}) ASSERT_EQ(ZelaudioSetArsParams(end->channel, &ars), 0u);
+        EXPECT_EQ(GetMode(a), 5u);
+        ASSERT_EQ(a.Start(), 0u);
+        ASSERT_EQ(b.Start(), 0u);
+        const int64_t speaker = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
+        ASSERT_GT(speaker, 0);
+
+        const Time::time_point end = Time::now() + std::chrono::seconds(15);
+        while (GetMode(a) > 2 && Time::now() < end) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
+        EXPECT_LE(GetMode(a), 2u);
+        EXPECT_EQ(GetMode(b), 5u);
+
+        const auto count = [&] {
+            tZelAudioStatistics statistics{};
+            ZelaudioGetIncomingStatistics(b.channel, uint32_t(speaker), &statistics);
+            return std::pair(statistics.received, statistics.lost);
+        };
+        std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+        const auto before = count();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        const auto after = count();
+        EXPECT_GT(after.first - before.first, 15u);
+        EXPECT_LE(after.second - before.second, 2u);
+    }
+    EXPECT_EQ(ZelExit(), 0u);
+}
+
+}  // namespace

@@ -1,0 +1,442 @@
+// Clients that do anything, in any order, from everywhere. ZEL_SOAK_SECONDS says for how long.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "engine/client_kit.h"
+#include "engine/l16_codec.h"
+#include "engine/wire.h"
+#include "support/watchdog.h"
+
+namespace {
+
+constexpr uint32_t kChannels = 8;
+constexpr int kThreads = 4;
+constexpr double kLoss = 0.05;
+
+using Random = std::minstd_rand;
+
+uint32_t Pick(Random& random, uint32_t count) { return uint32_t(random() % count); }
+
+// Callbacks come on the library's threads.
+Random& OwnRandom() {
+    static std::atomic<uint32_t> seeds{1000};
+    thread_local Random random(++seeds);
+    return random;
+}
+
+std::array<std::atomic<uint32_t>, kChannels> channels;
+std::array<std::atomic<uint32_t>, 8> streams;
+std::string folder;
+
+// Mostly a channel that is there, sometimes one that was, or never.
+uint32_t AnyChannel(Random& random) {
+    return Pick(random, 20) == 0 ? Pick(random, 200) : channels[Pick(random, kChannels)].load();
+}
+
+uint32_t AnyParticipant(Random& random, uint32_t channel) {
+    uint32_t ids[4], count = 4;
+    if (ZelaudioEnumParticipants(channel, &count, ids, 0) != 0 || count == 0) return Pick(random, 100);
+    return ids[Pick(random, count)];
+}
+
+// ---- The network ----
+
+// Channels 0 and 1 speak to each other, 2 and 3, and so on.
+void Send(void* context, uint32_t kind, const void* data, uint32_t length, uint32_t channel) {
+    const auto place = uint32_t(reinterpret_cast<uintptr_t>(context));
+    EXPECT_EQ(ZelaudioStopChannel(channel), 17u);
+    if (std::generate_canonical<double, 20>(OwnRandom()) < kLoss) return;
+    ZelaudioPushMediaPacket(channels[place ^ 1], kind, data, length);
+}
+
+uint32_t Cipher(void*, uint32_t channel, uint32_t, const void* input, uint32_t length, void* output,
+                uint32_t* room) {
+    EXPECT_EQ(ZelaudioDeleteChannel(channel), 17u);
+    if (*room < length) return 0;
+    std::memcpy(output, input, length);
+    return *room = length;
+}
+
+void Start(Random& random) {
+    const uint32_t place = Pick(random, kChannels);
+    tZelAudioStart start{};
+    start.transport.to.application.send = Send;
+    start.transport.to.application.context = reinterpret_cast<void*>(uintptr_t{place});
+    start.secure_mode = Pick(random, 3);
+    start.encrypt = start.decrypt = Cipher;
+    start.keep_alive = Pick(random, 2);
+    start.no_rtcp = Pick(random, 8) == 0;
+    ZelaudioStartChannel(channels[place], &start);
+}
+
+void StartUdp(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    ZelaudioAllocUDPReceiver(channel, "127.0.0.1", 0, 0, 0);
+    uint16_t port = 0;
+    ZelaudioGetUDPReceiver(channel, &port, nullptr);
+    tZelAudioStart start{};
+    start.transport.kind = Pick(random, 4);
+    if (start.transport.kind == ZEL_TRANSPORT_APPLICATION) return;
+    start.transport.to.udp.remote_host = "127.0.0.1";
+    start.transport.to.udp.remote_port = port;  // to itself
+    start.transport.to.udp.local_port = port;
+    ZelaudioStartChannel(channel, &start);
+}
+
+void Recreate(Random& random) {
+    auto& place = channels[Pick(random, kChannels)];
+    uint32_t channel = 0;
+    ZelaudioCreateChannel(&channel);
+    ZelaudioDeleteChannel(place.exchange(channel));
+}
+
+// ---- Callbacks whose contexts go as soon as the library says that it needs them no more ----
+
+struct Listener {
+    std::atomic<uint32_t> calls{0};
+};
+
+void CallFromCallback(Random& random);
+
+void ListenForAWhile(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    auto listener = std::make_unique<Listener>();
+    const tZelParticipantCallback participants{
+        [](void* context, uint32_t, uint32_t, uint8_t) {
+            ++static_cast<Listener*>(context)->calls;
+            CallFromCallback(OwnRandom());
+        },
+        listener.get()};
+    ZelaudioSetChannelCallback(channel, &participants);
+    ZelaudioSetDTMFDecoderCallback(
+        listener.get(), channel, [](void* context, uint32_t, uint32_t, uint32_t) {
+            ++static_cast<Listener*>(context)->calls;
+            CallFromCallback(OwnRandom());
+        });
+    const uint32_t hook = ZEL_HOOK_CAPTURED + Pick(random, 7);
+    const uint32_t owner = hook >= ZEL_HOOK_SENT ? channel : 0;
+    const tZelAudioHookCallback onSound = [](const tAudioHookBlock* block) {
+        ++static_cast<Listener*>(block->context)->calls;
+    };
+    ZelaudioAudioDataHook_Register(owner, hook, onSound, listener.get(), Pick(random, 2) * ZEL_HOOK_CLASS);
+    std::this_thread::sleep_for(std::chrono::milliseconds(Pick(random, 100)));
+    ZelaudioAudioDataHook_Unregister(owner, hook, onSound, listener.get());
+    ZelaudioSetDTMFDecoderCallback(nullptr, channel, nullptr);
+    if (ZelaudioSetChannelCallback(channel, nullptr) == 0) return;
+    // Somebody else is deleting the channel, and only he learns when its last callback has returned.
+    static std::mutex mutex;
+    static std::vector<std::unique_ptr<Listener>> kept;
+    const std::lock_guard guard(mutex);
+    kept.push_back(std::move(listener));
+}
+
+void OnNotification(void*, const tZelNotification*) {
+    if (Pick(OwnRandom(), 4) == 0) CallFromCallback(OwnRandom());
+}
+
+// ---- Players and recorders ----
+
+void ReleaseListener(void* context) { delete static_cast<Listener*>(context); }
+
+void Play(Random& random) {
+    tZelPlayer player{};
+    player.mask = ZEL_PLAYER_TARGET | ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE | ZEL_PLAYER_CALLBACKS |
+                  ZEL_PLAYER_MUTE_MIC;
+    player.target = Pick(random, 5);
+    player.target_id = player.target == ZEL_TARGET_CHANNEL ? AnyChannel(random) : 5;
+    player.mute_mic = Pick(random, 2);
+    const std::string file = folder + "/tone.wav";
+    player.source = Pick(random, 2) ? ZEL_STREAM_CALLBACK : ZEL_STREAM_WAVE_FILE;
+    player.file_name = file.c_str();
+    const auto listener = new Listener;
+    player.context = listener;
+    player.release = ReleaseListener;
+    player.read = [](void* context, void* buffer, uint32_t bytes) {
+        std::memset(buffer, 3, bytes);
+        return ++static_cast<Listener*>(context)->calls < 50 ? bytes : 0;
+    };
+    uint32_t id = 0;
+    if (ZelStreamPlayerStartEx(&id, &player) != 0) return delete listener;
+    ZelStreamPlayerStop(streams[Pick(random, 4)].exchange(id));
+}
+
+void Record(Random& random) {
+    tZelRecorder recorder{};
+    recorder.mask = ZEL_RECORDER_TARGET | ZEL_RECORDER_SINK | ZEL_RECORDER_FILE | ZEL_RECORDER_CALLBACKS;
+    recorder.target = Pick(random, 5);
+    recorder.target_id = recorder.target == ZEL_TARGET_CHANNEL ? AnyChannel(random) : 5;
+    const std::string file = folder + "/recorded" + std::to_string(Pick(random, 3)) + ".wav";
+    recorder.sink = Pick(random, 2) ? ZEL_STREAM_CALLBACK : ZEL_STREAM_WAVE_FILE;
+    recorder.file_name = file.c_str();
+    const auto listener = new Listener;
+    recorder.context = listener;
+    recorder.release = ReleaseListener;
+    recorder.write = [](void* context, const void*, uint32_t bytes) {
+        return ++static_cast<Listener*>(context)->calls % 10 ? bytes : 0;
+    };
+    uint32_t id = 0;
+    if (ZelStreamRecorderStartEx(&id, &recorder) != 0) return delete listener;
+    ZelStreamRecorderStop(streams[4 + Pick(random, 4)].exchange(id));
+}
+
+void UseStream(Random& random) {
+    const uint32_t id = Pick(random, 10) == 0 ? Pick(random, 100) : streams[Pick(random, 8)].load();
+    tZelPlayer player{};
+    player.mask = Pick(random, 1024);
+    player.gain = 0.5f;
+    ZelStreamPlayerGetParams(id, &player);
+    ZelStreamPlayerSetParams(id, &player);
+    tZelRecorder recorder{};
+    recorder.mask = Pick(random, 128);
+    ZelStreamRecorderGetParams(id, &recorder);
+    ZelStreamRecorderSetParams(id, &recorder);
+    uint8_t active;
+    ZelStreamPlayerIsActive(id, &active);
+    ZelStreamRecorderIsActive(id, &active);
+}
+
+// ---- A running call ----
+
+void Ask(Random& random) {
+    const uint32_t channel = AnyChannel(random), participant = AnyParticipant(random, channel);
+    tZelAudioStatistics statistics;
+    ZelaudioGetIncomingStatistics(channel, participant, &statistics);
+    tZelSdesInfo info{};
+    info.mask = 0x3FFF;
+    zelRTP_GetParticipantInfo(channel, participant, &info);
+    tZelReceiverReport about, back;
+    tZelSenderReport sent;
+    zelRTCP_GetParticipantReports(channel, participant, &about, &sent, &back);
+    zelRTCP_GetChannelReport(channel, &sent);
+    uint32_t rtp, clock, seconds, fraction;
+    ZelaudioGetPlayoutPosition(channel, participant, &rtp, &clock, &seconds, &fraction);
+    ZelaudioResetIncomingStatistics(channel, participant);
+    uint32_t count;
+    ZelaudioGetParticipantCount(channel, &count);
+}
+
+void Press(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    ZelaudioPushDTMFString(channel, "1#P", 40);
+    ZelaudioPushDTMFEvent(channel, Pick(random, 128), 30);
+    ZelaudioStartDTMFEvent(channel, '5');
+    if (Pick(random, 2)) ZelaudioStopDTMFEvent(channel);
+    tZelDtmfParams params{};
+    params.mask = Pick(random, 32) & ~uint32_t{ZEL_DTMF_CALLBACK};
+    params.send_tones = params.suppress_tones = uint8_t(Pick(random, 2));
+    params.detect_tones = params.redundant = uint8_t(Pick(random, 2));
+    ZelaudioSetDTMFParams(channel, &params);
+}
+
+void MuteAndHold(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    ZelaudioSetMute(channel, Pick(random, 4) == 0);
+    ZelaudioSetHold(channel, Pick(random, 4) == 0);
+    ZelaudioSetEncryption(channel, uint8_t(Pick(random, 2)));
+    zelSetChannelTOS(channel, Pick(random, 256));
+}
+
+void ChangeCodec(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    if (Pick(random, 2)) ZelaudioRegisterCodec(channel, &l16::kCodec, nullptr);
+    if (Pick(random, 4) == 0) ZelaudioUnregisterCodec(channel, &l16::kCodec, nullptr);
+    static constexpr const char* kNames[] = {"L16", "G.729", "TAVREL ZANT Ver2.5", "none"};
+    static constexpr uint32_t kPayloadTypes[] = {96, 18, 120, 300};
+    const uint32_t which = Pick(random, 4);
+    tZelAudioEncoder encoder{};
+    encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE | (Pick(random, 2) ? ZEL_ENCODER_FEC : 0) |
+                   (Pick(random, 2) ? ZEL_ENCODER_DURATION : 0);
+    encoder.codec = kNames[which];
+    encoder.payload_type = kPayloadTypes[which];
+    encoder.duration = 160 * Pick(random, 4);
+    encoder.fec_data = uint8_t(Pick(random, 6));
+    encoder.fec_parity = uint8_t(Pick(random, 3));
+    ZelaudioSetEncoderParams(channel, &encoder);
+    ZelaudioGetEncoderParams(channel, &encoder);
+    tZelPayloadType types[128];
+    uint32_t count = 128;
+    ZelaudioGetPayloadTypes(channel, types, &count, nullptr, nullptr);
+    tZelAudioArs rates{};
+    if (ZelaudioGetArsParams(channel, &rates) == 0) {
+        rates.enable = uint8_t(Pick(random, 2));
+        ZelaudioSetArsParams(channel, &rates);
+    }
+}
+
+void Mix(Random& random) {
+    tZelChannelAudio params{};
+    params.mask = Pick(random, 1024);
+    params.mix_group = Pick(random, 2) * 5;
+    params.hook = uint8_t(Pick(random, 2));
+    params.output_gain = params.input_gain = params.mix_gain = float(Pick(random, 3));
+    params.concealment = params.adaptive_playout = 1;
+    params.minimum_delay = Pick(random, 100);
+    const uint32_t channel = AnyChannel(random);
+    ZelaudioSetChannelAudioParams(channel, &params);
+    ZelaudioGetChannelAudioParams(channel, &params);
+}
+
+void SendData(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    const uint32_t type = 105 + Pick(random, 4);
+    ZelApp_RTPAddPayloadHandler(
+        channel, type,
+        [](void*, uint32_t id, uint32_t, const tZelAppRtp*) { EXPECT_EQ(ZelaudioSetMute(id, 1), 17u); },
+        nullptr);
+    const tZelAppRtp data{0, uint8_t(type), uint16_t(random()), 0, 9, "some data"};
+    ZelApp_RTPSend(channel, &data);
+    if (Pick(random, 4) == 0) ZelApp_RTPRemovePayloadHandler(channel, type);
+    tZelAppRtcp report{};
+    report.length = 4;
+    report.data = "data";
+    ZelApp_RTCPSend(channel, &report);
+    uint8_t noise[64];
+    for (uint8_t& byte : noise) byte = uint8_t(random());
+    noise[0] = 0x80 | (noise[0] & 0x3F);
+    ZelaudioPushMediaPacket(channel, Pick(random, 3), noise, Pick(random, 65));
+}
+
+void UseDevices(Random& random) {
+    char name[256];
+    uint32_t length;
+    if (ZelaudioEnumInputDevices(Pick(random, 3), name, sizeof name, &length) == 0) ZelaudioSetInputDevice(name);
+    if (ZelaudioEnumOutputDevices(Pick(random, 3), name, sizeof name, &length) == 0) ZelaudioSetOutputDevice(name);
+    tAudioParams params{};
+    params.mask = Pick(random, 8192);
+    ZelaudioGetAudioParams(&params);
+    params.mic_mute = params.speaker_mute = 0;
+    ZelaudioSetAudioParams(&params);
+    tSolvaneSettings settings;
+    if (ZelaudioGetSolvaneParams(&settings) == 0) {
+        settings.mode = Pick(random, 5);
+        settings.noise_suppression = uint8_t(Pick(random, 2));
+        ZelaudioSetSolvaneParams(&settings);
+    }
+    uint16_t level;
+    ZelaudioGetMicLevel(&level);
+    ZelaudioGetSpeakerLevel(&level);
+}
+
+void UseAssistants(Random& random) {
+    const auto listener = std::make_unique<Listener>();
+    const tZelValueCallback onValue = [](void* context, uint32_t) {
+        ++static_cast<Listener*>(context)->calls;
+    };
+    const tZelWizardCallbacks wizard{onValue, onValue, listener.get()};
+    const tZelDetectCallbacks detection{onValue, onValue, listener.get()};
+    // Whoever else starts one takes the callbacks over: one client at a time.
+    static std::mutex mutex;
+    const std::unique_lock guard(mutex, std::try_to_lock);
+    if (!guard) return;
+    const bool wizards = Pick(random, 2);
+    if (wizards) ZelAudioWizardStart(&wizard);
+    else ZelMicAutoDetectStart(&detection);
+    std::this_thread::sleep_for(std::chrono::milliseconds(Pick(random, 200)));
+    if (wizards) ZelAudioWizardStop(Pick(random, 2));
+    else ZelMicAutoDetectStop();
+}
+
+void ChangeEngine(Random& random) {
+    ZelInit();
+    ZelaudioSetLvl(Pick(random, 4));
+    zelSetNotificationHandler(Pick(random, 4) ? OnNotification : nullptr, nullptr);
+    if (Pick(random, 4) == 0) zelSetSampleTrace(Pick(random, 2));
+    const std::string dump = folder + "/dump";
+    ZelaudioSetDumpFile(AnyChannel(random), Pick(random, 2) ? dump.c_str() : nullptr);
+    tCPUMonParams monitor{uint8_t(Pick(random, 2)), 90, 90};
+    zelCPUMonSetParams(&monitor);
+    zelCPUMonGetState(&monitor);
+}
+
+void Stop(Random& random) { ZelaudioStopChannel(AnyChannel(random)); }
+
+struct Action {
+    const char* name;
+    void (*run)(Random&);
+    uint32_t weight;
+    bool inCallbacks = true;
+};
+constexpr Action kActions[] = {
+    {"starting", Start, 8},
+    {"starting with UDP", StartUdp, 1},
+    {"stopping", Stop, 3},
+    {"deleting and creating", Recreate, 1},
+    {"listening", ListenForAWhile, 3, false},
+    {"playing", Play, 2},
+    {"recording", Record, 2},
+    {"using a stream", UseStream, 2},
+    {"asking", Ask, 6},
+    {"pressing keys", Press, 2},
+    {"mute and hold", MuteAndHold, 3},
+    {"changing codecs", ChangeCodec, 3},
+    {"mixing", Mix, 3},
+    {"sending data", SendData, 3},
+    {"using devices", UseDevices, 1},
+    {"using assistants", UseAssistants, 1, false},
+    {"changing the engine", ChangeEngine, 1},
+};
+
+const Action& AnyAction(Random& random) {
+    uint32_t all = 0;
+    for (const Action& action : kActions) all += action.weight;
+    uint32_t place = Pick(random, all);
+    for (const Action& action : kActions) {
+        if (place < action.weight) return action;
+        place -= action.weight;
+    }
+    return kActions[0];
+}
+
+void CallFromCallback(Random& random) {
+    const Action& action = AnyAction(random);
+    if (action.inCallbacks) action.run(random);
+}
+
+TEST(Soak, SurvivesClientsThatDoAnything) {
+    const char* const wanted = getenv("ZEL_SOAK_SECONDS");
+    const std::chrono::seconds duration(wanted ? atoi(wanted) : 3);
+    const VirtualSound sound(Tone(1000, 16000, 10));
+    folder = sound.Folder() / "";
+    WriteWave(folder + "/tone.wav", Tone(500, 16000, 0.5), 16000);
+    zelSetLogPath(folder.c_str());
+    ASSERT_EQ(ZelInit(), 0u);
+    for (auto& channel : channels) {
+        uint32_t handle = 0;
+        ASSERT_EQ(ZelaudioCreateChannel(&handle), 0u);
+        channel = handle;
+    }
+    Watchdog watchdog;
+    const auto end = std::chrono::steady_clock::now() + duration;
+    std::atomic<uint32_t> actions{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i) {
+        threads.emplace_back([&, i] {
+            Watchdog::Watched& watched = watchdog.Watch();
+            for (Random random(i + 1); std::chrono::steady_clock::now() < end; ++actions) {
+                const Action& action = AnyAction(random);
+                watched.Begin(action.name);
+                action.run(random);
+                watched.End();
+                std::this_thread::sleep_for(std::chrono::milliseconds(Pick(random, 10)));
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+
+    // With everything running.
+    Watchdog::Watched& watched = watchdog.Watch();
+    watched.Begin("ZelExit");
+    EXPECT_EQ(ZelExit(), 0u);
+    watched.End();
+    RecordProperty("actions", int(actions));
+    EXPECT_GT(actions, uint32_t(duration.count()));
+    ZelaudioSetLvl(0);
+    zelSetLogPath(nullptr);
+}
+
+}  // namespace

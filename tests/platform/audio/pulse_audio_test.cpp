@@ -1,0 +1,164 @@
+#include "platform/audio/pulse_audio.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <optional>
+#include <thread>
+
+#include "platform/audio/pulse_support.h"
+#include "support/pulse_daemon.h"
+
+namespace {
+
+template <class Condition>
+bool Soon(Condition condition, int ms = 2000) {
+    for (int i = 0; i < ms / 4 && !condition(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(4));
+    return condition();
+}
+
+struct Events : AudioEvents {
+    void DeviceListChanged() override { ++lists; }
+    void DefaultDeviceChanged() override { ++defaults; }
+    void VolumeChanged(const VolumeTarget& target) override {
+        ++(target.captureId.empty() ? session : inputs);
+    }
+    std::atomic<int> lists{0}, defaults{0}, session{0}, inputs{0};
+};
+
+struct Pulse : testing::Test {
+    void SetUp() override {
+        if (!PulseDaemon::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
+        server.emplace();
+    }
+    static std::vector<std::string> Names(AudioBackend& audio, Dir direction) {
+        std::vector<std::string> names;
+        for (const AudioDevice& device : audio.Devices(direction)) names.push_back(device.name);
+        return names;
+    }
+    std::optional<PulseDaemon> server;
+};
+
+TEST(PulseVolume, EachLevelSurvivesTheServersScale) {
+    for (uint32_t volume = 0; volume <= 65535; ++volume) {
+        ASSERT_EQ(FromPulseVolume(ToPulseVolume(uint16_t(volume))), volume);
+    }
+    EXPECT_EQ(ToPulseVolume(65535), PA_VOLUME_NORM);
+    EXPECT_EQ(FromPulseVolume(PA_VOLUME_MAX), 65535) << "the user may amplify";
+}
+
+TEST_F(Pulse, ListsDevicesAndFollowsThem) {
+    PulseAudio audio;
+    Events events;
+    audio.Subscribe(events);
+    EXPECT_EQ(Names(audio, Dir::Capture),
+              (std::vector<std::string>{"CI Microphone", "CI Loopback"}));
+    EXPECT_EQ(Names(audio, Dir::Render),
+              (std::vector<std::string>{"CI Speaker", "CI Headset", "CI Feed"}));
+    EXPECT_EQ(audio.DefaultId(Dir::Capture), "ci_mic");
+
+    const std::string module = server->Control(
+        R"(load-module module-null-sink sink_name=twin "sink_properties=\"device.description='CI\ Speaker' )"
+        R"(device.bus=usb device.vendor.id=046d device.product.id=0a44\"")");
+    EXPECT_TRUE(Soon([&] { return audio.Devices(Dir::Render).size() == 4; }));
+    EXPECT_EQ(audio.Devices(Dir::Render).back().name, "CI Speaker (2)");
+    EXPECT_EQ(audio.Devices(Dir::Render).back().path, "\\\\?\\usb#vid_046d&pid_0a44#twin");
+    EXPECT_EQ(events.lists, 1);
+
+    EXPECT_EQ(events.defaults, 0);
+    server->Control("set-default-sink ci_spk2");
+    EXPECT_TRUE(Soon([&] { return events.defaults == 1; }));
+    EXPECT_EQ(audio.DefaultId(Dir::Render), "ci_spk2");
+    server->Control("unload-module " + module);
+    EXPECT_TRUE(Soon([&] { return events.lists == 2; }));
+    audio.Unsubscribe(events);
+}
+
+TEST_F(Pulse, MovesOnlyItsOwnVolume) {
+    PulseAudio audio;
+    Events events;
+    audio.Subscribe(events);
+    uint16_t volume = 0;
+    bool mute = false;
+    auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    ASSERT_TRUE(speaker);
+    EXPECT_TRUE(audio.SetVolume({}, 32768));
+    const auto serverHas = [&](const char* text) {
+        return server->Control("list sink-inputs").find(text) != std::string::npos;
+    };
+    EXPECT_TRUE(Soon([&] { return serverHas("mono: 32769 "); }));
+    EXPECT_NE(server->Control("get-sink-volume ci_spk").find("100%"), std::string::npos);
+    EXPECT_TRUE(audio.GetVolume({}, volume, mute));
+    EXPECT_EQ(volume, 32768);
+
+    // The next stream, on another device, begins there; and the user moves it.
+    speaker = audio.Open(Dir::Render, "ci_spk2", 48000);
+    EXPECT_TRUE(serverHas("mono: 32769 "));
+    const std::string index = server->Control("list short sink-inputs");
+    events.session = 0;
+    server->Control("set-sink-input-volume " + index.substr(0, index.find('\t')) + " 16384");
+    EXPECT_TRUE(Soon([&] { return audio.GetVolume({}, volume, mute) && volume == 16384; }));
+    EXPECT_EQ(events.session, 1);
+
+    server->Control("set-source-mute ci_mic 1");
+    EXPECT_TRUE(Soon([&] { return audio.GetVolume({"ci_mic"}, volume, mute) && mute; }));
+    EXPECT_GE(events.inputs, 1);
+    EXPECT_TRUE(audio.SetVolume({"ci_mic"}, 20000));
+    EXPECT_TRUE(Soon([&] {
+        return server->Control("get-source-volume ci_mic").find("20000") != std::string::npos;
+    }));
+    EXPECT_FALSE(audio.SetVolume({"none"}, 1));
+    audio.Unsubscribe(events);
+}
+
+TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
+    PulseAudio audio;
+    const auto speaker = audio.Open(Dir::Render, "ci_spk", 16000);
+    ASSERT_TRUE(speaker);
+    std::vector<int16_t> sound(3200, 1000);
+    PcmBlock block;
+    block.data = sound.data();
+    block.samples = uint32_t(sound.size());
+    speaker->Start();
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(speaker->Queue(block));
+    uint32_t position = 0, last = 0;
+    EXPECT_TRUE(Soon([&] {
+        EXPECT_TRUE(speaker->Position(position));
+        EXPECT_GE(position, last);
+        EXPECT_LE(position, block.samples);
+        last = position;
+        return block.done.load();
+    }));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
+
+    ASSERT_TRUE(speaker->Queue(block));
+    speaker->Stop();
+    EXPECT_TRUE(block.done);
+}
+
+TEST_F(Pulse, SurvivesTheServer) {
+    PulseAudio audio;
+    auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    auto microphone = audio.Open(Dir::Capture, "ci_mic", 48000);
+    ASSERT_TRUE(speaker && microphone);
+    EXPECT_FALSE(audio.Open(Dir::Render, "no such device", 48000));
+
+    server->Kill();
+    uint32_t position;
+    EXPECT_TRUE(
+        Soon([&] { return !speaker->Position(position) && !microphone->Position(position); }));
+    EXPECT_TRUE(Soon([&] { return audio.Devices(Dir::Render).empty(); }));
+    EXPECT_TRUE(audio.SetVolume({}, 30000));
+    EXPECT_FALSE(audio.Open(Dir::Render, "ci_spk", 48000));
+
+    server->Start();
+    EXPECT_TRUE(Soon([&] { return !audio.Devices(Dir::Render).empty(); }, 5000));
+    EXPECT_FALSE(speaker->Position(position)) << "a lost stream stays lost";
+    EXPECT_TRUE(audio.Open(Dir::Render, "ci_spk", 48000));
+}
+
+}  // namespace

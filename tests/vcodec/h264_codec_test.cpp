@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include "vcodec/h264/encoder.h"
+#include "vcodec/scene.h"
+
+namespace {
+
+using tBytes = std::vector<uint8_t>;
+
+class H264Codec : public testing::Test {
+protected:
+    H264Codec() {
+        context_.width = 352;
+        context_.height = 288;
+        context_.bit_rate = 300000;
+        context_.rc_buffer_size = 150000;
+        context_.qmin = 10;
+        context_.qmax = 51;
+        context_.time_base = {1, 25};
+        context_.coder_flags = 0x37E00;
+        context_.ref_frame_count = 2;
+        context_.cpu_features = 8;
+        context_.packet_mode = true;
+        context_.packet_opaque = this;
+        context_.packet_callback = [](tVcCodecContext& context, std::span<const uint8_t> unit,
+                                      bool is_last) {
+            auto* self = static_cast<H264Codec*>(context.packet_opaque);
+            self->units_.emplace_back(unit.begin() + 4, unit.end());
+            self->last_flags_.push_back(is_last);
+        };
+    }
+    ~H264Codec() override { vc_codec_close(context_); }
+
+    int Code(int64_t pts, int reference, int store) {
+        tTestPicture grey(context_.width, context_.height);
+        std::fill(grey.samples.begin(), grey.samples.end(), uint8_t(128));
+        const h264e_frame planes = grey.Frame();
+        tVcFrame frame;
+        std::copy_n(planes.planes, 3, frame.data);
+        std::copy_n(planes.strides, 3, frame.linesize);
+        frame.pts = pts;
+        frame.reference_index = reference;
+        frame.store_index = store;
+        units_.clear();
+        last_flags_.clear();
+        return vc_codec_encode(context_, out_, frame);
+    }
+
+    tVcCodecContext context_;
+    tBytes out_ = tBytes(100000);
+    std::vector<tBytes> units_;
+    std::vector<bool> last_flags_;
+};
+
+}  // namespace
+
+TEST_F(H264Codec, AKeyPictureOfEightGroupsHasTenUnits) {
+    const uint32_t runs[8] = {49, 49, 49, 49, 49, 49, 49, 53};
+    context_.slice_groups.count = 8;
+    context_.slice_groups.run_lengths = runs;
+    context_.slice_groups.run_length_count = 8;
+    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_GT(Code(1000000, -1, 1), 0);
+
+    ASSERT_EQ(units_.size(), 10u);
+    EXPECT_EQ(tBytes(units_[0].begin(), units_[0].begin() + 3), (tBytes{0x67, 0x42, 0xA0}));
+    EXPECT_EQ(units_[1], (tBytes{0x68, 0xC1, 0x10, 0x62, 0x0C, 0x41, 0x88, 0x31, 0x06, 0x20, 0xC4,
+                                 0x18, 0x83, 0x5C, 0x79}));
+    for (size_t i = 2; i < 10; ++i) EXPECT_EQ(units_[i][0], 0x65);
+    EXPECT_EQ(std::count(last_flags_.begin(), last_flags_.end(), true), 1);
+    EXPECT_TRUE(last_flags_.back());
+    EXPECT_TRUE(context_.coded_frame->key_frame);
+}
+
+TEST_F(H264Codec, RefusesATimeThatDoesntAdvanceAndCountsOnWithoutOne) {
+    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_GT(Code(0, -1, 1), 0);
+    EXPECT_EQ(Code(0, 1, -1), -1);
+    ASSERT_GT(Code(kVcNoTime, 1, -1), 0);
+    EXPECT_EQ(context_.coded_frame->pts, 40000);
+    EXPECT_EQ(context_.coded_frame->pict_type, tVcPictureType::Predicted);
+}
+
+TEST_F(H264Codec, APictureThatDoesntFitIsFollowedByAKeyPicture) {
+    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_GT(Code(1, -1, 1), 0);
+    out_.resize(6);
+    EXPECT_EQ(Code(2, 1, 1), -1);
+    EXPECT_TRUE(units_.empty());
+    out_.resize(100000);
+    ASSERT_GT(Code(3, 1, 1), 0);
+    EXPECT_TRUE(context_.coded_frame->key_frame);
+}
+
+TEST_F(H264Codec, NewSliceGroupsReachAnOpenEncoderWithAKeyPicture) {
+    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_GT(Code(1, -1, 1), 0);
+    const uint32_t runs[2] = {200, 196};
+    context_.slice_groups.count = 2;
+    context_.slice_groups.run_lengths = runs;
+    context_.slice_groups.run_length_count = 2;
+    EXPECT_EQ(h264_set_slice_groups(context_), 0);
+    ASSERT_GT(Code(2, 1, -1), 0);
+    EXPECT_EQ(units_.size(), 4u);
+
+    context_.bit_rate = 500000;
+    EXPECT_EQ(h264_set_ratecontrol(context_), 0);
+    ASSERT_GT(Code(3, 0, 0), 0);
+}
+
+TEST_F(H264Codec, RefusesSliceGroupsThatItCannotCode) {
+    const uint32_t runs[8] = {1, 0, 1, 1, 1, 1, 1, 1};
+    const struct {
+        uint32_t count, map_type, run_lengths;
+    } refused[] = {{9, 1, 0}, {2, 0, 8}, {2, 0, 1}, {2, 0, 600}, {2, 3, 0}, {2, 6, 0}};
+    for (const auto& [count, map_type, run_lengths] : refused) {
+        context_.slice_groups = {count, map_type, runs, run_lengths, {}};
+        EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1) << count << " " << map_type;
+    }
+    context_.slice_groups = {};
+    context_.ref_frame_count = 17;
+    EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1);
+}

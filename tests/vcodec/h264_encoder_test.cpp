@@ -1,0 +1,277 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "support/allocation_counter.h"
+#include "vcodec/h264/picture_driver.h"
+#include "vcodec/reference_decoder.h"
+#include "vcodec/scene.h"
+
+namespace {
+
+constexpr uint64_t kVectorKernels = kCpuSse2 | kCpuMmxExt, kPlainKernels = 0;
+
+class tDice {
+public:
+    explicit tDice(uint32_t seed) : random(seed) {}
+    int Pick(int low, int high) { return std::uniform_int_distribution(low, high)(random); }
+    bool OneIn(int count) { return Pick(1, count) == 1; }
+
+    std::mt19937 random;
+};
+
+// One run of macroblocks for each group.
+void SplitIntoRuns(h264e_params& params, int groups) {
+    const int macroblocks = (params.width + 15) / 16 * ((params.height + 15) / 16);
+    params.slice_groups = std::min(groups, macroblocks);
+    params.run_length.fill(uint32_t(macroblocks / params.slice_groups));
+    params.run_length[size_t(params.slice_groups - 1)] = uint32_t(macroblocks);
+}
+
+h264e_params RandomParams(tDice& dice) {
+    h264e_params p;
+    p.width = 16 * dice.Pick(1, 9) - (dice.OneIn(2) ? 2 * dice.Pick(0, 7) : 0);
+    p.height = 16 * dice.Pick(1, 7) - (dice.OneIn(2) ? 2 * dice.Pick(0, 7) : 0);
+    p.rc_mode = dice.OneIn(2) ? h264e_rc_mode::Picture : h264e_rc_mode::Buffer;
+    p.min_qp = dice.Pick(0, 51);
+    p.max_qp = dice.Pick(p.min_qp, 51);
+    p.bitrate_kbps = dice.Pick(20, 3000);
+    p.rc_buffer_size = dice.OneIn(2) ? 0 : 1000 * dice.Pick(10, 2000);
+    p.reference_frames = dice.Pick(1, 4);
+    p.idr_interval = dice.OneIn(2) ? 0 : dice.Pick(1, 9);
+    p.intra4x4_enabled = !dice.OneIn(4);
+    p.partitions_enabled = !dice.OneIn(4);
+    p.subpel_enabled = !dice.OneIn(4);
+    p.deblocking = !dice.OneIn(4);
+    p.neighbour_candidates = !dice.OneIn(4);
+    p.search_effort = dice.Pick(-2, 1);
+    p.overflow_skip = dice.OneIn(8);
+    p.underflow_fill = dice.OneIn(8);
+    p.grey_chroma = dice.OneIn(16);
+    if (dice.OneIn(2)) {
+        SplitIntoRuns(p, dice.Pick(2, 8));
+    } else if (dice.OneIn(4)) {
+        p.max_slice_bytes = dice.Pick(20, 1000);
+    } else if (dice.OneIn(4)) {
+        p.mb_qp_offset_cb = [](void*, int32_t) {
+            static int32_t asked = 0;
+            return ++asked / 3 % 9 - 4;
+        };
+    }
+    return p;
+}
+
+// Random pictures, coded as they come and from any reference.
+class tSession {
+public:
+    tSession(uint32_t seed, uint64_t kernels, int threads)
+        : dice_(seed),
+          params(RandomParams(dice_)),
+          ctx(h264e_create(params, kernels, threads)),
+          picture_(params.width, params.height),
+          last_(picture_) {}
+
+    // False when the random reference doesn't exist.
+    bool CodeNext() {
+        DrawChaos(picture_, pictures_ > 0 && !dice_.OneIn(10) ? &last_ : nullptr, dice_.random);
+        const int slots = params.reference_frames;
+        const int reference = dice_.OneIn(20) ? -1 : dice_.Pick(0, slots - 1);
+        const int store = dice_.OneIn(4) ? -1 : dice_.Pick(0, slots - 1);
+        last_ = picture_;
+        return h264e_encode_picture(*ctx, picture_.Frame(), reference, store, 40000 * ++pictures_);
+    }
+
+private:
+    tDice dice_;
+
+public:
+    const h264e_params params;
+    const std::unique_ptr<h264e_context> ctx;
+
+private:
+    tTestPicture picture_, last_;
+    int pictures_ = 0;
+};
+
+uint32_t Rounds(uint32_t usual) {
+    const char* asked = std::getenv("ZEL_VIDEO_ROUNDS");
+    return asked ? uint32_t(std::atoi(asked)) : usual;
+}
+
+h264e_params CallParams(int width, int height) {
+    h264e_params p;
+    p.width = width;
+    p.height = height;
+    p.bitrate_kbps = 300;
+    p.rc_mode = h264e_rc_mode::Picture;
+    p.rc_buffer_size = 150000;
+    p.idr_interval = 0;
+    p.reference_frames = 2;
+    p.intra4x4_enabled = p.partitions_enabled = p.deblocking = true;
+    return p;
+}
+
+// The engine's usual pattern: every second picture is kept, in the long-term slot.
+bool CodeOfCall(h264e_context& ctx, tTestPicture& picture, int index) {
+    return h264e_encode_picture(ctx, picture.Frame(), index == 0 ? -1 : 1, index % 2 == 0 ? 1 : -1,
+                                40000 * (index + 25));
+}
+
+double LumaPsnr(const h264e_context& ctx, tTestPicture& picture) {
+    const h264e_plane& recon = Reconstruction(ctx).Luma();
+    double sum = 0;
+    for (int y = 0; y < picture.height; ++y) {
+        for (int x = 0; x < picture.width; ++x) {
+            const double d = *recon.At(x, y) - picture.Plane(0)[y * picture.width + x];
+            sum += d * d;
+        }
+    }
+    return 10 * std::log10(255.0 * 255 * picture.width * picture.height / std::max(sum, 1.0));
+}
+
+size_t PictureBits(const h264e_context& ctx) {
+    return 8 * AccessUnit(ctx).size();
+}
+
+}  // namespace
+
+// ZEL_VIDEO_ROUNDS=10000 searches longer.
+TEST(H264Encoder, FfmpegDecodesExactlyWhatItReconstructs) {
+    for (uint32_t seed = 1; seed <= Rounds(60); ++seed) {
+        tSession session(seed, seed % 2 ? kVectorKernels : kPlainKernels, 1);
+        ASSERT_TRUE(session.ctx);
+        tReferenceDecoder decoder;
+        for (int i = 0; i < 12; ++i) {
+            if (!session.CodeNext()) continue;
+            const AVFrame* decoded = decoder.Decode(AccessUnit(*session.ctx));
+            ASSERT_EQ(FirstDifference(*session.ctx, decoded), "")
+                << "seed " << seed << ", picture " << i;
+        }
+    }
+}
+
+TEST(H264Encoder, ThreadsAndKernelsDontChangeTheStream) {
+    for (uint32_t seed = 1000; seed < 1000 + Rounds(25); ++seed) {
+        tSession one(seed, kPlainKernels, 1), other(seed, kVectorKernels, 8);
+        if (one.params.mb_qp_offset_cb) continue;  // it would count both sessions' calls
+        for (int i = 0; i < 6; ++i) {
+            ASSERT_EQ(one.CodeNext(), other.CodeNext());
+            ASSERT_EQ(AccessUnit(*one.ctx), AccessUnit(*other.ctx))
+                << "seed " << seed << ", picture " << i;
+        }
+    }
+}
+
+TEST(H264Encoder, HoldsRateAndQualityThroughACut) {
+    for (const h264e_rc_mode mode : {h264e_rc_mode::Picture, h264e_rc_mode::Buffer}) {
+        h264e_params params = CallParams(352, 288);
+        params.rc_mode = mode;
+        const auto ctx = h264e_create(params, kVectorKernels);
+        tTestPicture picture(352, 288);
+        constexpr int kPictures = 60;
+        double psnr = 0, bits = 0;
+        for (int i = 0; i < kPictures; ++i) {
+            DrawScene(picture, i < 40 ? 0 : 1, i);
+            ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+            psnr += LumaPsnr(*ctx, picture) / kPictures;
+            bits += double(PictureBits(*ctx));
+        }
+        // Two key pictures within 60 weigh more than in a call.
+        EXPECT_LT(bits / kPictures * 25, 380000);
+        EXPECT_GT(psnr, mode == h264e_rc_mode::Picture ? 35 : 31);
+    }
+}
+
+TEST(H264Encoder, MovementAfterAStillSceneKeepsTheRate) {
+    const auto ctx = h264e_create(CallParams(176, 144), kVectorKernels);
+    tTestPicture picture(176, 144);
+    DrawScene(picture, 0, 0);
+    int index = 0;
+    for (; index < 300; ++index) ASSERT_TRUE(CodeOfCall(*ctx, picture, index));
+    double bits = 0;
+    for (int i = 0; i < 50; ++i) {
+        DrawScene(picture, 0, 0.3 * i);
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, index++));
+        bits += double(PictureBits(*ctx));
+    }
+    EXPECT_LT(bits, 2 * 1.5 * 300000);
+}
+
+TEST(H264Encoder, SendsNothingNewWhileTheBufferIsOverfull) {
+    h264e_params params = CallParams(176, 144);
+    params.overflow_skip = true;
+    params.rc_buffer_size = 1000;
+    params.reference_frames = 1;
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture picture(176, 144);
+    DrawScene(picture, 0, 0);
+    ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), -1, 0, 0));
+    DrawScene(picture, 1, 0);
+    ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), 0, 0, 40000));
+    EXPECT_LT(PictureBits(*ctx), 200u);
+    EXPECT_FALSE(ctx->motion_detected);
+}
+
+TEST(H264Encoder, MacroblocksWithAnotherQpAreASliceGroupOfTheirOwn) {
+    h264e_params params = CallParams(176, 144);
+    params.rc_mode = h264e_rc_mode::Buffer;
+    SplitIntoRuns(params, 3);
+    int asked = 0;
+    params.mb_qp_offset_user = &asked;
+    params.mb_qp_offset_cb = [](void* user, int32_t) {
+        return ++*static_cast<int*>(user) % 11 < 4 ? 6 : 0;  // the left of the picture
+    };
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture picture(176, 144);
+    for (int i = 0; i < 3; ++i) {
+        DrawScene(picture, i, i);
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+    }
+    EXPECT_EQ(asked, 3 * 99);
+    ASSERT_EQ(ctx->nals.size(), 3u);
+    EXPECT_EQ(ctx->nals[0].type, h264e_nal_type::Pps);
+    int better = 0, usual = 0;
+    for (int row = 0; row < 9; ++row) {
+        better += ctx->mb_qp[size_t(11 * row + 1)];
+        usual += ctx->mb_qp[size_t(11 * row + 8)];
+    }
+    EXPECT_LT(better, usual - 9 * 2);
+}
+
+TEST(H264Encoder, AllocatesNothingForAPicture) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    for (const h264e_rc_mode mode : {h264e_rc_mode::Picture, h264e_rc_mode::Buffer}) {
+        h264e_params params = CallParams(180, 140);
+        params.rc_mode = mode;
+        SplitIntoRuns(params, 8);
+        const auto ctx = h264e_create(params, kVectorKernels);
+        tTestPicture picture(180, 140);
+        DrawScene(picture, 0, 0);
+        const AllocationCounter counter;
+        for (int i = 0; i < 10; ++i) CodeOfCall(*ctx, picture, i);
+        EXPECT_EQ(counter.Count(), 0u);
+    }
+}
+
+TEST(H264Encoder, RefusesWhatADecoderCouldNotFollow) {
+    const auto ctx = h264e_create(CallParams(64, 64), kVectorKernels);
+    tTestPicture picture(64, 64);
+    const auto code = [&](int reference, int store) {
+        return h264e_encode_picture(*ctx, picture.Frame(), reference, store, 0);
+    };
+    EXPECT_FALSE(code(-1, 2)) << "no such slot";
+    ASSERT_TRUE(code(-1, -1));
+    EXPECT_FALSE(code(1, 0)) << "nothing is stored";
+    ASSERT_TRUE(code(0, 0));
+    EXPECT_TRUE(ctx->slice.is_idr);
+
+    // With 6 bits for the order of pictures, one in 17 must be stored or start anew.
+    int key_pictures = 0;
+    for (int i = 0; i < 40; ++i) {
+        ASSERT_TRUE(code(0, -1));
+        if (!ctx->slice.is_idr) continue;
+        ++key_pictures;
+        ASSERT_TRUE(code(0, 0));
+    }
+    EXPECT_GE(key_pictures, 2);
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavutil/log.h>
+}
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "vcodec/h264/context.h"
+
+// FFmpeg, as the judge of our streams: one picture in, one picture out.
+class tReferenceDecoder {
+public:
+    tReferenceDecoder() {
+        av_log_set_level(AV_LOG_QUIET);
+        const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_H264);
+        context_.reset(avcodec_alloc_context3(codec));
+        context_->thread_count = 1;
+        context_->apply_cropping = 0;
+        context_->err_recognition = AV_EF_EXPLODE | AV_EF_CAREFUL;
+        context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
+        avcodec_open2(context_.get(), codec, nullptr);
+    }
+
+    // The picture's planes, or null when there is none or it has errors.
+    const AVFrame* Decode(std::span<const uint8_t> access_unit) {
+        input_.assign(access_unit.begin(), access_unit.end());
+        input_.resize(input_.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+        packet_->data = input_.data();
+        packet_->size = int(access_unit.size());
+        if (avcodec_send_packet(context_.get(), packet_.get()) < 0) return nullptr;
+        if (avcodec_receive_frame(context_.get(), frame_.get()) < 0) return nullptr;
+        return frame_->decode_error_flags == 0 ? frame_.get() : nullptr;
+    }
+
+private:
+    struct tFree {
+        void operator()(AVCodecContext* p) const { avcodec_free_context(&p); }
+        void operator()(AVFrame* p) const { av_frame_free(&p); }
+        void operator()(AVPacket* p) const { av_packet_free(&p); }
+    };
+    std::unique_ptr<AVCodecContext, tFree> context_;
+    std::unique_ptr<AVFrame, tFree> frame_{av_frame_alloc()};
+    std::unique_ptr<AVPacket, tFree> packet_{av_packet_alloc()};
+    std::vector<uint8_t> input_;
+};
+
+// The picture just coded as a byte stream. FFmpeg knows no slice groups; as ours are runs of
+// macroblocks, a parameter set without them makes ordinary slices of them.
+inline std::vector<uint8_t> AccessUnit(const h264e_context& ctx) {
+    std::vector<uint8_t> stream;
+    for (h264e_nal nal : ctx.nals) {
+        uint8_t buffer[64];
+        h264e_bitstream bs;
+        if (nal.type == h264e_nal_type::Pps) {
+            bs.Open(buffer);
+            h264e_write_pps(bs, {});
+            bs.Flush();
+            nal.payload = {bs.Data(), bs.BytePosition()};
+        }
+        const size_t start = stream.size();
+        stream.resize(start + 8 + nal.payload.size() * 3 / 2);
+        stream.resize(start + h264e_write_nal(std::span(stream).subspan(start), true, nal));
+    }
+    return stream;
+}
+
+// Where the picture just coded lies.
+inline const h264e_picture& Reconstruction(const h264e_context& ctx) {
+    const int slot = ctx.slice.is_idr ? std::min(ctx.ref_request_last, 1) : ctx.ref_request_last;
+    return slot < 0 ? ctx.recon : ctx.ref_slots[size_t(slot)].picture;
+}
+
+// The first sample that differs, as text; empty when there is none.
+inline std::string FirstDifference(const h264e_context& ctx, const AVFrame* decoded) {
+    if (!decoded) return "no picture";
+    const h264e_picture& recon = Reconstruction(ctx);
+    for (int plane = 0; plane < 3; ++plane) {
+        const h264e_plane& ours = recon.Plane(plane);
+        for (int y = 0; y < ours.height; ++y) {
+            const uint8_t* a = ours.At(0, y);
+            const uint8_t* b = decoded->data[plane] + ptrdiff_t(y) * decoded->linesize[plane];
+            const auto differs = std::mismatch(a, a + ours.width, b).first - a;
+            if (differs == ours.width) continue;
+            const int block = plane == 0 ? 16 : 8;
+            const int index = y / block * ctx.mb_width + int(differs) / block;
+            return "plane " + std::to_string(plane) + " at " + std::to_string(differs) + ", " +
+                   std::to_string(y) + ": macroblock " + std::to_string(index) + " of kind " +
+                   std::to_string(int(ctx.mb_kind[size_t(index)])) + ", QP " +
+                   std::to_string(ctx.mb_qp[size_t(index)]);
+        }
+    }
+    return {};
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <random>
+#include <vector>
+
+#include "vcodec/h264/coder/picture.h"
+
+// A picture that owns its samples.
+struct tTestPicture {
+    tTestPicture(int w, int h) : width(w), height(h), samples(size_t(w) * h + 2 * ChromaSize()) {}
+
+    int ChromaWidth() const { return (width + 1) / 2; }
+    int ChromaHeight() const { return (height + 1) / 2; }
+    size_t ChromaSize() const { return size_t(ChromaWidth()) * ChromaHeight(); }
+    uint8_t* Plane(int plane) {
+        return samples.data() +
+               (plane == 0 ? 0 : size_t(width) * height + (plane - 1) * ChromaSize());
+    }
+    h264e_frame Frame() {
+        return {{Plane(0), Plane(1), Plane(2)}, {width, ChromaWidth(), ChromaWidth()}};
+    }
+
+    int width, height;
+    std::vector<uint8_t> samples;
+};
+
+// A camera that pans over textured ground while something moves through the picture. Every scene
+// has its own texture. Positions are in samples and need not be whole.
+inline void DrawScene(tTestPicture& picture, int scene, double time) {
+    const double angle = 0.7 * scene + 0.3;
+    const double pan_x = 1.3 * time * std::cos(angle), pan_y = 0.9 * time * std::sin(angle);
+    const auto texture = [&](double x, double y) {
+        const double a = 0.11 + 0.03 * (scene % 3), b = 0.05;
+        return 120 + 38 * std::sin(a * x + 0.4 * std::sin(b * y)) * std::cos(0.09 * y + scene) +
+               26 * std::sin(0.43 * x + 0.31 * y) * std::sin(0.021 * x - 0.033 * y) +
+               12 * std::sin(0.9 * x) * std::sin(0.8 * y + scene);
+    };
+    const double ball_x = picture.width * (0.5 + 0.35 * std::sin(0.06 * time));
+    const double ball_y = picture.height * (0.5 + 0.3 * std::cos(0.045 * time));
+    const double radius = picture.height * 0.14;
+    uint8_t* out = picture.Plane(0);
+    for (int y = 0; y < picture.height; ++y) {
+        for (int x = 0; x < picture.width; ++x) {
+            const double dx = x - ball_x, dy = y - ball_y;
+            const bool in_ball = dx * dx + dy * dy < radius * radius;
+            const double value = in_ball ? 190 + 30 * std::sin(0.25 * dx) * std::sin(0.25 * dy)
+                                         : texture(x + pan_x, y + pan_y);
+            *out++ = uint8_t(std::clamp(value, 0.0, 255.0));
+        }
+    }
+    for (int plane = 1; plane < 3; ++plane) {
+        out = picture.Plane(plane);
+        for (int y = 0; y < picture.ChromaHeight(); ++y) {
+            for (int x = 0; x < picture.ChromaWidth(); ++x) {
+                const double wave = std::sin(0.05 * (2 * x + pan_x) + plane) *
+                                    std::cos(0.04 * (2 * y + pan_y) + scene);
+                *out++ = uint8_t(128 + 40 * wave);
+            }
+        }
+    }
+}
+
+// Content that drives a coder through all its modes: smooth, noisy and copied areas side by side.
+inline void DrawChaos(tTestPicture& picture, const tTestPicture* last, std::mt19937& random) {
+    const auto pick = [&](int low, int high) {
+        return std::uniform_int_distribution(low, high)(random);
+    };
+    for (int plane = 0; plane < 3; ++plane) {
+        const int width = plane == 0 ? picture.width : picture.ChromaWidth();
+        const int height = plane == 0 ? picture.height : picture.ChromaHeight();
+        uint8_t* out = picture.Plane(plane);
+        const uint8_t* before = last ? const_cast<tTestPicture*>(last)->Plane(plane) : nullptr;
+        const int block = pick(0, 1) ? 8 : 4 * pick(2, 8);
+        for (int top = 0; top < height; top += block) {
+            for (int left = 0; left < width; left += block) {
+                const int kind = pick(0, before ? 9 : 4);
+                const int level = pick(0, 255), dx = pick(-6, 6), dy = pick(-6, 6);
+                const int noise = kind == 0 ? 255 : kind == 1 ? 20 : kind == 5 ? 6 : 0;
+                const int move_x = kind < 7 ? dx : 0, move_y = kind < 7 ? dy : 0;
+                for (int y = top; y < std::min(top + block, height); ++y) {
+                    for (int x = left; x < std::min(left + block, width); ++x) {
+                        int value = level + dx * (x - left) + dy * (y - top);
+                        if (kind >= 5) {
+                            const int from_x = std::clamp(x + move_x, 0, width - 1);
+                            const int from_y = std::clamp(y + move_y, 0, height - 1);
+                            value = before[from_y * width + from_x];
+                        }
+                        if (noise) value += pick(-noise, noise);
+                        out[y * width + x] = uint8_t(std::clamp(value, 0, 255));
+                    }
+                }
+            }
+        }
+    }
+}
