@@ -31,16 +31,6 @@ struct Usage {
     }
 };
 
-// Something that is never taken for noise.
-std::vector<int16_t> Speech(double seconds) {
-    auto sound = Tone(300, 16000, seconds, 6000);
-    for (size_t i = 0; i < sound.size(); ++i) {
-        const double time = double(i) / 16000;
-        sound[i] = int16_t(sound[i] * (1 + std::sin(25 * time)) / 2 + 1000 * std::sin(9000 * time * time));
-    }
-    return sound;
-}
-
 class Engine {
 public:
     explicit Engine(const std::vector<int16_t>& microphone = {}) : sound_(microphone) { ZelInit(); }
@@ -83,7 +73,7 @@ void MeasureSeconds(benchmark::State& state, Engine& engine) {
 }
 
 void Call(benchmark::State& state) {
-    Engine engine(Speech(20));
+    Engine engine(Hum(300, 16000, 20));
     engine.StartChannels(size_t(state.range(0)));
     Sleep(500);
     MeasureSeconds(state, engine);

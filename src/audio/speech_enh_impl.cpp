@@ -182,7 +182,8 @@ void tSpeechEnhImpl::RunForPlayback() {
     const tLockGuard control(controlLock_);
     if (!thread_.IsRunning()) {
         // Players need no microphone.
-        if (!started_ && captureMode_ == CaptureMode::Required) captureMode_ = CaptureMode::Optional;
+        if (!started_ && captureMode_ == CaptureMode::Required)
+            captureMode_ = CaptureMode::Optional;
         Restart();
     }
     // During a call the echo of what is played has to go.

@@ -2,6 +2,7 @@
 // made at the end of this file.
 #include "base/text.h"
 #include "engine/export_frame.h"
+#include "engine/host_lookup.h"
 #include "media/audio_data_hook.h"
 
 namespace {
@@ -44,7 +45,13 @@ uint32_t ZelaudioDeleteChannel(uint32_t channel) {
 
 uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start) {
     if (!start) return ZEL_INVALID;
-    const uint32_t result = WithChannel(channel, [&](tMediaChannel& c) { return c.Start(*start); });
+    if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
+    const uint32_t result = Guarded([&] {
+        tZelAudioStart resolved = *start;
+        const tHostLookup hosts(resolved.transport);
+        return WithChannel(channel,
+                           [&](tMediaChannel& c) { return c.Start(resolved, hosts.AllKnown()); });
+    });
     if (result != ZEL_OK && result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
     return result;
 }

@@ -91,13 +91,13 @@ uint32_t tMediaChannel::SetDumpFile(const char* fileName) {
     return session_.SetDumpFile(fileName) ? ZEL_OK : ZEL_FAILED;
 }
 
-uint32_t tMediaChannel::Start(const tZelAudioStart& start) {
+uint32_t tMediaChannel::Start(const tZelAudioStart& start, bool hostsKnown) {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Start[audio]", GetName());
     if (IsStarted()) return ZEL_RUNNING;
     uint32_t result;
     {
         const tLockGuard guard(lock_);
-        result = StartCommon(start);
+        result = StartCommon(start, hostsKnown);
     }
     if (result == ZEL_OK) {
         log_.Print(kLogWarnings, "%s: tMediaChannel::Start[audio]: channel is started", GetName());
@@ -108,7 +108,7 @@ uint32_t tMediaChannel::Start(const tZelAudioStart& start) {
     return result;
 }
 
-uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start) {
+uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start, bool hostsKnown) {
     const tZelTransport& transport = start.transport;
     const bool application = transport.kind == ZEL_TRANSPORT_APPLICATION;
     const auto& udp = transport.to.udp;
@@ -140,14 +140,14 @@ uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start) {
     firstParticipantSeen_ = false;
     hasDestination_ = application ? transport.to.application.send != nullptr : udp.remote_port != 0;
 
-    if (const uint32_t result = OpenTransport(transport)) return result;
+    if (const uint32_t result = OpenTransport(transport, hostsKnown)) return result;
     if (const uint32_t result = StartAudio()) return result;
     engine_.GetNotifications().PostChannelEvent(kChannelStarted, handle_, 0);
     log_.Print(kLogFull, "Common part is started (state=%X)", state_.load());
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::OpenTransport(const tZelTransport& record) {
+uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKnown) {
     if (record.kind == kTransportReservedUdp) {
         if (!receiver_) {
             log_.Print(kLogErrors, "Local RTP/RTCP ports are not allocated");
@@ -189,8 +189,10 @@ uint32_t tMediaChannel::OpenTransport(const tZelTransport& record) {
         params.localPort = udp.local_port;
         params.ipv6 = udp.ipv6 != 0;
     }
-    const uint32_t result = transport_->Open(
-        params, record.kind == kTransportReservedUdp ? receiver_.get() : nullptr);
+    const uint32_t result =
+        hostsKnown
+            ? transport_->Open(params, record.kind == kTransportReservedUdp ? receiver_.get() : nullptr)
+            : uint32_t{ZEL_NO_HOST};
     if (result != ZEL_OK) {
         log_.Print(kLogErrors, "can't open transport, err = %X", result);
         return result;

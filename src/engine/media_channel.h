@@ -45,7 +45,7 @@ public:
     uint32_t SetLogLevel(uint32_t level);
     uint32_t SetSampleTrace(bool on);
 
-    uint32_t Start(const tZelAudioStart& start);
+    uint32_t Start(const tZelAudioStart& start, bool hostsKnown);
     void Stop();
     // Without the API lock, at any time: ZEL_NO_CHANNEL after Close has begun.
     uint32_t PushMediaPacket(uint32_t kind, std::span<const uint8_t> packet);
@@ -177,8 +177,8 @@ private:
 
     bool IsStarted() const { return (state_ & (kAudioStarted | kVideoStarted)) != 0; }
     bool IsLive() const { return (state_ & (kMuted | kHeld)) == 0; }
-    uint32_t StartCommon(const tZelAudioStart& start);
-    uint32_t OpenTransport(const tZelTransport& params);
+    uint32_t StartCommon(const tZelAudioStart& start, bool hostsKnown);
+    uint32_t OpenTransport(const tZelTransport& params, bool hostsKnown);
     uint32_t StartAudio();
     void CloseTransport();
     void PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost);

@@ -23,13 +23,6 @@ constexpr uint32_t Letters(uint32_t first, uint32_t second) {
     return first << 16 | second << 20;
 }
 
-// A few seconds of both voices.
-const std::vector<int16_t>& Speech() {
-    static const std::vector<int16_t> speech(SpeechFixture().begin() + 48000,
-                                             SpeechFixture().begin() + 112000);
-    return speech;
-}
-
 void SetFormat(tZantEncoder& encoder, uint32_t mode, uint32_t options) {
     const tSoundFormat format{.mask = 3, .mode = mode, .optionMask = ~0u, .options = options};
     ASSERT_TRUE(encoder.SetFormat(&format));
@@ -47,7 +40,7 @@ std::vector<tPacket> EncodeFixture(uint32_t mode, uint32_t options, uint32_t fra
     tZantEncoder encoder;
     SetFormat(encoder, mode, options);
     std::vector<tPacket> packets;
-    const auto& speech = Speech();
+    const auto& speech = SpeechFixture();
     for (size_t start = 0; start + frames * kZantFrame <= speech.size() && packets.size() < count;
          start += frames * kZantFrame)
         packets.push_back(Encode(encoder, std::span(speech).subspan(start), frames));
@@ -76,7 +69,7 @@ std::vector<int16_t> Decode(const std::vector<tPacket>& packets, uint32_t frames
 }
 
 tSpeechQuality Quality(const std::vector<int16_t>& decoded) {
-    static const std::vector<int16_t> reference = ZantReference(Speech());
+    static const std::vector<int16_t> reference = ZantReference(SpeechFixture());
     return MeasureSpeech(reference, decoded, 16000, kZantLookAhead);
 }
 
@@ -122,7 +115,7 @@ TEST(ZantQuality, CopiesInLaterPacketsMakeUpForLosses) {
 
 TEST(ZantPacket, HeaderBitsLieWhereOthersLookForThem) {
     tZantEncoder encoder;
-    const std::span<const int16_t> speech(Speech());
+    const std::span<const int16_t> speech(SpeechFixture());
     tPacket packet = Encode(encoder, speech.first(kZantFrame), 4);  // sound for one frame only
     EXPECT_EQ(packet[0], 0x0A);
     EXPECT_EQ(packet[1] & 0x1F, 0x10);
@@ -135,7 +128,7 @@ TEST(ZantPacket, HeaderBitsLieWhereOthersLookForThem) {
 
 TEST(ZantPacket, RefusesWhatIsCutOffOrUnknown) {
     tZantEncoder encoder;
-    const tPacket packet = Encode(encoder, std::span(Speech()).subspan(16000), 1);
+    const tPacket packet = Encode(encoder, std::span(SpeechFixture()).subspan(16000), 1);
     tZantDecoder decoder;
     std::vector<int16_t> pcm(kZantFrame);
     for (size_t size = 0; size < packet.size(); ++size)
@@ -175,7 +168,7 @@ TEST(ZantPacket, SkipsExtensions) {
 }
 
 TEST(ZantCopies, ReachTwoPacketsBackAndNotAcrossAChangeOfMode) {
-    const std::span<const int16_t> speech = std::span(Speech()).subspan(16000);
+    const std::span<const int16_t> speech = std::span(SpeechFixture()).subspan(16000);
     tZantEncoder encoder;
     SetFormat(encoder, 2, kZantOptionRedundancy | Letters(6, 3));
     std::vector<tPacket> packets;
@@ -336,7 +329,7 @@ TEST(ZantRateControl, ChoosesModeAndCopies) {
 }
 
 TEST(ZantEncoder, CopyGoesOnLikeTheOriginal) {
-    const std::span<const int16_t> speech(Speech());
+    const std::span<const int16_t> speech(SpeechFixture());
     tZantEncoder original, copy;
     for (int i = 0; i < 60; ++i) Encode(original, speech.subspan(i * kZantFrame), 1);
     ASSERT_TRUE(copy.CopyStateFrom(&original));
@@ -353,8 +346,8 @@ TEST(ZantEncoder, KnowsWhatTheDecoderPlays) {
     tZantEncState encoder;
     tZantDecState decoder;
     const tZantModeRecord mode{.mode = 5};
-    const std::span<const int16_t> speech(Speech());
-    for (size_t start = 0; start + kZantFrame <= speech.size(); start += kZantFrame) {
+    const std::span<const int16_t> speech(SpeechFixture());
+    for (size_t start = 0; start < 200 * kZantFrame; start += kZantFrame) {
         std::array<uint8_t, kZantMaxFrameBytes> bytes;
         tZantBitWriter writer(bytes);
         tZantFrameInfo info;

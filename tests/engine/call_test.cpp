@@ -6,6 +6,7 @@
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
+#include "support/allocation_counter.h"
 
 namespace {
 
@@ -13,7 +14,15 @@ using std::chrono::milliseconds;
 
 class Call : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_EQ(ZelInit(), 0u); }
+    void SetUp() override {
+        ASSERT_EQ(ZelInit(), 0u);
+        // The engine calls itself: what the speaker plays would pass for the echo of what comes next.
+        // And gain control tells the client of its steps, which isn't free.
+        tSolvaneSettings processing{};
+        ASSERT_EQ(ZelaudioGetSolvaneParams(&processing), 0u);
+        processing.echo_cancellation = processing.gain_control = 0;
+        ASSERT_EQ(ZelaudioSetSolvaneParams(&processing), 0u);
+    }
     void TearDown() override { EXPECT_EQ(ZelExit(), 0u); }
 
     // A channel with ports of its own.
@@ -37,7 +46,7 @@ protected:
         return ZelaudioStartChannel(leg.channel, &start);
     }
 
-    const VirtualSound sound_{Tone(1000, 16000, 20)};
+    const VirtualSound sound_{Hum(1000, 16000, 20)};
 };
 
 TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
@@ -57,6 +66,7 @@ TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
 
     const int64_t participant = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
     ASSERT_GT(participant, 0);
+    ZelaudioSetMute(b.channel, 1);  // both ends share one speaker, where two voices can cancel out
     std::this_thread::sleep_for(milliseconds(2000));
     tZelAudioStatistics statistics{};
     ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
@@ -80,12 +90,24 @@ TEST_F(Call, SpeaksTheBuiltInCodecByDefault) {
     ASSERT_EQ(Start(b, a), 0u);
     const int64_t participant = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
     ASSERT_GT(participant, 0);
+    ZelaudioSetMute(b.channel, 1);
     std::this_thread::sleep_for(milliseconds(2000));
     tZelAudioStatistics statistics{};
     ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
     EXPECT_STREQ(statistics.codec, "TAVREL ZANT Ver2.5");
     EXPECT_EQ(statistics.lost, 0u);
     EXPECT_GT(ToneLevel(sound_.LastSecond(), 1000, 48000), 1000);
+}
+
+TEST_F(Call, TakesNothingFromTheHeapForAPacket) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    const Leg a = MakeLeg(), b = MakeLeg();
+    ASSERT_EQ(Start(a, b), 0u);
+    ASSERT_EQ(Start(b, a), 0u);
+    std::this_thread::sleep_for(milliseconds(1500));
+    const AllocationCounter counter;
+    std::this_thread::sleep_for(milliseconds(1500));
+    EXPECT_LT(counter.Count(), 10u);  // of 150 packets; a queue may still grow
 }
 
 }  // namespace

@@ -108,6 +108,15 @@ inline std::vector<int16_t> Tone(double hz, double rate, double seconds, double 
     return samples;
 }
 
+// A tone that swells as a voice does, so that nobody takes it for noise.
+inline std::vector<int16_t> Hum(double hz, double rate, double seconds) {
+    auto samples = Tone(hz, rate, seconds, 12000);
+    for (size_t i = 0; i < samples.size(); ++i) {
+        samples[i] = int16_t(samples[i] * (1 + std::sin(25 * double(i) / rate)) / 2);
+    }
+    return samples;
+}
+
 // A folder that goes with its object.
 class TemporaryFolder {
 public:

@@ -17,7 +17,9 @@ namespace {
 const char* const kVariables[] = {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER",
                                   "ZEL_VIRTUAL_ECHO"};
 
-void Sleep(int ms) { std::this_thread::sleep_for(std::chrono::milliseconds(ms)); }
+void Sleep(int ms) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+}
 
 bool WaitFor(const std::function<bool()>& condition, int ms = 10'000) {
     for (; ms > 0 && !condition(); ms -= 5) Sleep(5);
@@ -72,8 +74,10 @@ TEST_F(Devices, AreVirtualOnlyWhenAskedForBeforeTheInit) {
         EXPECT_EQ(start(), 0u) << kVariables[i];
         ZelExit();
     }
-    if (server) setenv("PULSE_SERVER", before.c_str(), 1);
-    else unsetenv("PULSE_SERVER");
+    if (server)
+        setenv("PULSE_SERVER", before.c_str(), 1);
+    else
+        unsetenv("PULSE_SERVER");
 }
 
 // All that the microphone delivers, before the engine touches it.
@@ -136,7 +140,8 @@ TEST_F(Devices, MicrophoneGoesOnWhereItWasAndTheSpeakersFileGrows) {
             return std::vector(played.begin() + long(from), played.begin() + long(from) + 4800);
         };
         EXPECT_NEAR(ToneLevel(part(written + 9600), hz, 48000), 8000, 800);
-        EXPECT_NEAR(ToneLevel(part(9600), tones[0], 48000), 8000, 800) << "the first is still there";
+        EXPECT_NEAR(ToneLevel(part(9600), tones[0], 48000), 8000, 800)
+            << "the first is still there";
         written = played.size();
     }
 }
@@ -171,7 +176,8 @@ TEST_F(Devices, SpeakersFileIsValidAtEveryMomentAndAfterAKill) {
                                      "--gtest_filter=Devices.SpeakersFile*", nullptr};
     pid_t client = 0;
     ASSERT_EQ(posix_spawn(&client, "/proc/self/exe", nullptr, nullptr,
-                          const_cast<char* const*>(arguments), environ), 0);
+                          const_cast<char* const*>(arguments), environ),
+              0);
     unsetenv("ZEL_TEST_FOLDER");
     const std::string file = folder_ / "speaker.wav";
     EXPECT_TRUE(WaitFor([&] { return !ReadPromised(file).empty(); }, 30'000));

@@ -73,6 +73,7 @@ private:
     bool firstStage_ = false;  // the echo has become weaker
     bool converged_ = false;
     bool doubleTalk_ = false;
+    bool suspected_ = false;
     bool secondAllowed_ = false;
     bool secondIsBetter_ = false;
     int doubleTalkHold_ = 0;

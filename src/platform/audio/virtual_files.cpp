@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <cstring>
 #include <fstream>
@@ -111,7 +112,8 @@ std::shared_ptr<SpeakerFile> SpeakerFile::Create(const std::string& path) {
     if (fd < 0) return nullptr;
     std::shared_ptr<SpeakerFile> file(new SpeakerFile(fd));
     // The old sound goes only when the new header says that it doesn't count.
-    const bool begun = file->WriteHeader() && ftruncate(fd, kHeaderBytes) == 0;
+    const bool begun =
+        file->WriteHeader() && (ftruncate(fd, kHeaderBytes) == 0 || errno == EINVAL);  // /dev/null
     return begun ? file : nullptr;
 }
 

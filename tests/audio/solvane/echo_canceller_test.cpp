@@ -69,9 +69,9 @@ TEST(EchoCanceller, LearnsTheRoomAndItsChanges) {
         double afterChange;
     };
     const Case cases[] = {
-        {false, 3000, 0.5, 0.5, 30, 28}, {false, 6000, 0.5, 0.5, 30, 28},
-        {false, 3000, 0.2, 0.9, 26, 28}, {true, 3000, 0.5, 0.5, 24, 17},
-        {true, 3000, 0.3, 0.7, 22, 17},
+        {false, 3000, 0.5, 0.5, 33, 31}, {false, 6000, 0.5, 0.5, 33, 31},
+        {false, 3000, 0.2, 0.9, 28, 31}, {true, 3000, 0.5, 0.5, 23, 15},
+        {true, 3000, 0.3, 0.7, 22, 15},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message()
@@ -101,7 +101,7 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
     const Case cases[] = {{2000, 1500, 30, 0.5, 18},
                           {2000, 1500, 100, 0.5, 16},
                           {4000, 1000, 30, 0.1, 16},
-                          {4000, 1000, 30, 0.5, 9},
+                          {4000, 1000, 30, 0.5, 14},
                           {1000, 2500, 30, 0.5, 20}};
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message()

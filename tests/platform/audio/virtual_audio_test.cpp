@@ -276,6 +276,7 @@ TEST_F(VirtualAudioFiles, RefusesAMicrophoneFileThatIsNone) {
 TEST_F(VirtualAudioFiles, WritesAllThatItPlaysIntoAFileThatIsAlwaysValid) {
     VirtualAudioSettings settings;
     settings.speakerFile = Path("out.wav");
+    WriteWave(Path("out.wav"), 8000, 2, 16, std::string(4000, 'x'));  // of an earlier process
     VirtualAudio audio(settings, clock_);
     std::vector<int16_t> expected;
     for (const int16_t value : {1000, 2000}) {
