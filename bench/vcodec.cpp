@@ -38,11 +38,15 @@ std::unique_ptr<h264e_context> Encoder(h264e_rc_mode mode, int slice_groups) {
     return h264e_create(params, kCpuSse2);
 }
 
-void Code(h264e_context& ctx, int picture) {
-    // As from the colour conversion: just written.
+// As the colour conversion leaves it: just written.
+tTestPicture& Input(int picture) {
     static tTestPicture input(kWidth, kHeight);
+    input.samples = Scene()[size_t(picture % kPictures)].samples;
+    return input;
+}
+
+void Code(h264e_context& ctx, tTestPicture& input, int picture) {
     const int index = picture % kPictures;
-    input.samples = Scene()[size_t(index)].samples;
     h264e_encode_picture(ctx, input.Frame(), index == 0 ? -1 : 1, index % 2 == 0 ? 1 : -1,
                          40000 * (picture + 1));
 }
@@ -50,9 +54,14 @@ void Code(h264e_context& ctx, int picture) {
 void Encode(benchmark::State& state) {
     const auto ctx = Encoder(h264e_rc_mode(state.range(0)), int(state.range(1)));
     int picture = 0;
-    while (picture < kPictures) Code(*ctx, picture++);
+    for (; picture < kPictures; ++picture) Code(*ctx, Input(picture), picture);
     const AllocationCounter allocations;
-    for (auto _ : state) Code(*ctx, picture++);
+    for (auto _ : state) {
+        state.PauseTiming();
+        tTestPicture& input = Input(picture);
+        state.ResumeTiming();
+        Code(*ctx, input, picture++);
+    }
     state.counters["allocations"] = double(allocations.Count());
 }
 BENCHMARK(Encode)
@@ -65,9 +74,9 @@ BENCHMARK(Encode)
 void DecodeWithFfmpeg(benchmark::State& state) {
     const auto ctx = Encoder(h264e_rc_mode::Picture, 1);
     std::vector<std::vector<uint8_t>> stream;
-    for (int i = 0; i < kPictures; ++i) {
-        Code(*ctx, i);
-        stream.push_back(AccessUnit(*ctx));
+    for (int i = 0; i < 2 * kPictures; ++i) {
+        Code(*ctx, Input(i), i);
+        if (i >= kPictures) stream.push_back(AccessUnit(*ctx));
     }
     tReferenceDecoder decoder;
     size_t next = 0;

@@ -30,6 +30,10 @@ function(zel_folder name)
     target_link_libraries(zel_${name} INTERFACE ${ARGN})
   endif()
 
+  if(name STREQUAL "vcodec")  # its kernels gain a tenth from loops unrolled
+    target_compile_options(zel_vcodec PRIVATE $<$<CONFIG:RelWithDebInfo,Release>:-O3>)
+  endif()
+
   if(sound)
     add_library(zel_sound STATIC ${sound})
     target_link_libraries(zel_sound PUBLIC zel_platform PkgConfig::PULSE)

@@ -802,8 +802,8 @@ ZEL_API uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* para
 
 /* Characters: '0' to '9', '*', '#', 'A' to 'D', 'F' (flash; not as a tone), 'P' (pause). */
 
-/* Sends keys one after the other, each for `duration` ms, in place of the voice. A text with an invalid character
- * sends nothing and gives 3; on hold 13. */
+/* Sends keys one after the other, each for `duration` ms, in place of the voice. A text with an
+ * invalid character sends nothing and gives 3; on hold 13. */
 ZEL_API uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration);
 ZEL_API uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration);
 /* Holds a key down until it is stopped. */
@@ -1485,7 +1485,8 @@ ZEL_API uint32_t ZelRenderRemoveParticipant(uint32_t id, uint32_t channel, uint3
 ZEL_API uint32_t ZelRenderSetBackground(uint32_t id, uint32_t reserved,
                                         const tVideoRenderBackground* background);
 
-/* Called in a draw callback with its timing record: take the drawing surface and give it back. */
+/* Called in a draw callback with its timing record: A writes the drawing surface to the uintptr_t at
+ * the address `surface`, and B takes the surface back. */
 ZEL_API uint32_t ZelRenderSetExtraA(const tVideoRenderTiming* timing, uintptr_t surface);
 ZEL_API uint32_t ZelRenderSetExtraB(const tVideoRenderTiming* timing, uintptr_t surface);
 

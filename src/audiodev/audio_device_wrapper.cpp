@@ -315,14 +315,17 @@ int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, uint32_t delay
 
     int32_t result = kDeviceOk;
     uint32_t next = last + 1;
-    if (distance > 2 && ++capture_.outOfSync >= 3) {
+    if (distance <= 2) {
+        // One late look at the position means nothing.
+        capture_.outOfSync = 0;
+    } else if (++capture_.outOfSync >= 3) {
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): resync performed. (BufDelta=%u)",
                       distance);
         next = playing + 1;
         capture_.outOfSync = 0;
         result = kDeviceOutOfSync;
-    } else if (distance > 2) {
+    } else {
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): out of sync (BufDelta=%u)",
                       distance);

@@ -39,8 +39,9 @@ bool tMessageHub::Unsubscribe(uint32_t cookie) {
         return false;
     }
     const bool wait = calling_ == cookie && !IsCurrent();
+    const uint32_t ended = callsEnded_;
     guard.unlock();
-    if (wait) callDone_.Wait();
+    if (wait) WaitForCall(ended);
     return true;
 }
 
@@ -49,9 +50,16 @@ uint32_t tMessageHub::UnsubscribeAll(tiMessageHandler& handler) {
     const auto removed =
         std::erase_if(subscribers_, [&](const auto& s) { return s.handler == &handler; });
     const bool wait = callingHandler_ == &handler && !IsCurrent();
+    const uint32_t ended = callsEnded_;
     guard.unlock();
-    if (wait) callDone_.Wait();
+    if (wait) WaitForCall(ended);
     return static_cast<uint32_t>(removed);
+}
+
+// Until one more call has ended than the given number.
+void tMessageHub::WaitForCall(uint32_t ended) {
+    CheckMayWaitFor(LockRank::AudioPart, "messages");
+    callsEnded_.wait(ended);
 }
 
 void tMessageHub::ThreadProc() {
@@ -81,12 +89,12 @@ void tMessageHub::Dispatch(const Message& message) {
         last = calling_ = next->cookie;
         tiMessageHandler* const handler = next->handler;
         callingHandler_ = handler;
-        callDone_.Clear();
         guard.unlock();
         handler->OnMessage(message.message, message.first, message.second);
         guard.lock();
         calling_ = 0;
         callingHandler_ = nullptr;
-        callDone_.Set();
+        ++callsEnded_;
+        callsEnded_.notify_all();
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <list>
@@ -54,6 +55,7 @@ private:
 
     void ThreadProc() override;
     void Dispatch(const Message& message);
+    void WaitForCall(uint32_t ended);
 
     tLog* const log_;
     tLock lock_{LockRank::MessageSubscribers, "message subscribers"};
@@ -63,5 +65,5 @@ private:
     uint32_t calling_ = 0;  // the cookie whose handler runs
     const tiMessageHandler* callingHandler_ = nullptr;
     Event wake_{Event::Reset::Automatic};
-    Event callDone_{Event::Reset::Manual, true};
+    std::atomic<uint32_t> callsEnded_{0};
 };

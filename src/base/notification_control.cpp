@@ -5,6 +5,8 @@
 #include <cstring>
 #include <utility>
 
+#include "base/pool.h"
+
 namespace {
 
 constexpr uint32_t kIdleMs = 3000;
@@ -14,11 +16,6 @@ constexpr size_t kLargestRecord = 480;
 
 // Ticks wrap.
 bool IsLater(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
-
-template <typename Record>
-const tNotification& AsRecord(const Record& record) {
-    return reinterpret_cast<const tNotification&>(record);
-}
 
 }  // namespace
 
@@ -63,6 +60,20 @@ struct tNotificationControl::Handlers {
     }
 };
 
+// A notification on its way.
+struct tNotificationControl::Record {
+    std::shared_ptr<Handlers> handlers;
+    alignas(8) std::array<std::byte, kLargestRecord> bytes;
+
+    tNotification& Head() { return *reinterpret_cast<tNotification*>(bytes.data()); }
+
+    // Never destroyed: what is queued may outlive the engine.
+    static tBlockPool& Pool() {
+        static auto& pool = *new tBlockPool(sizeof(Record));
+        return pool;
+    }
+};
+
 tNotificationControl::tNotificationControl(tLog& log, tOwedCalls& events, const Clock& clock)
     : tThread("notifications", LockRank::Events),
       log_(log),
@@ -86,23 +97,24 @@ bool tNotificationControl::PostChannelEvent(uint32_t code, uint32_t channel, uin
 
 bool tNotificationControl::PostRecord(const tNotification& record) {
     if (!IsRunning() || record.size < sizeof record || record.size > kLargestRecord) return false;
-
-    struct Copy {
-        alignas(8) std::array<std::byte, kLargestRecord> bytes;
-    };
-    auto copy = std::make_shared<Copy>();
+    void* const memory = Record::Pool().Alloc(sizeof(Record));
+    if (!memory) return false;
+    auto* const copy = new (memory) Record{handlers_, {}};
     std::memcpy(copy->bytes.data(), &record, record.size);
-    auto& head = *reinterpret_cast<tNotification*>(copy->bytes.data());
-    head.timeStamp = clock_.WallMicros();
+    copy->Head().timeStamp = clock_.WallMicros();
 
     // Channel events leave the queue together with what else is owed to their channel.
-    const bool ofChannel = record.size == sizeof(tChannelNotification) && record.code >= 1000;
+    const bool ofChannel = record.size == sizeof(tChannelNotification) &&
+                           record.code >= kChannelStarted && record.code < kPlayerEnded;
     const uint32_t owner =
-        ofChannel ? reinterpret_cast<const tChannelNotification&>(*copy->bytes.data()).channel : 0;
+        ofChannel ? reinterpret_cast<const tChannelNotification&>(copy->Head()).channel : 0;
+    // One pointer fits into the queue's call, which then takes nothing from the heap.
     events_.Post(
         owner,
-        [handlers = handlers_, copy] {
-            handlers->Deliver(*reinterpret_cast<const tNotification*>(copy->bytes.data()));
+        [copy] {
+            copy->handlers->Deliver(copy->Head());
+            copy->~Record();
+            FreeBlock(copy);
         },
         tOwedCalls::Under::NoLock);
     return true;
@@ -153,9 +165,7 @@ bool tNotificationControl::DropTimer(uint32_t id) {
 bool tNotificationControl::KillTimer(uint32_t id) {
     std::unique_lock guard(timerLock_);
     if (running_ && running_->id == id) {
-        running_->killed = true;
-        guard.unlock();
-        if (!IsCurrent()) timerDone_.Wait();
+        WaitForHandler(guard);
         return true;
     }
     return std::erase_if(timers_, [&](const auto& t) { return t->id == id; }) != 0;
@@ -165,12 +175,18 @@ uint32_t tNotificationControl::KillTimersOf(tiTimerHandler& handler) {
     std::unique_lock guard(timerLock_);
     const auto removed =
         std::erase_if(timers_, [&](const auto& t) { return t->handler == &handler; });
-    if (running_ && running_->handler == &handler) {
-        running_->killed = true;
-        guard.unlock();
-        if (!IsCurrent()) timerDone_.Wait();
-    }
+    if (running_ && running_->handler == &handler) WaitForHandler(guard);
     return static_cast<uint32_t>(removed);
+}
+
+// Kills the timer that is running.
+void tNotificationControl::WaitForHandler(tLockGuard& guard) {
+    running_->killed = true;
+    const uint32_t ended = handlersEnded_;
+    guard.unlock();
+    if (IsCurrent()) return;
+    CheckMayWaitFor(LockRank::Events, "notifications");
+    handlersEnded_.wait(ended);
 }
 
 void tNotificationControl::ThreadProc() {
@@ -196,7 +212,6 @@ uint32_t tNotificationControl::RunTimers() {
 
         running_ = std::move(timers_.front());
         timers_.pop_front();
-        timerDone_.Clear();
         guard.unlock();
         const bool keep = running_->handler->OnTimer(running_->id);
         guard.lock();
@@ -206,6 +221,7 @@ uint32_t tNotificationControl::RunTimers() {
             timer->due += late - late % timer->periodMs + timer->periodMs;
             Insert(std::make_unique<Timer>(*timer));
         }
-        timerDone_.Set();
+        ++handlersEnded_;
+        handlersEnded_.notify_all();
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -102,10 +103,12 @@ public:
 private:
     struct Timer;
     struct Handlers;
+    struct Record;
 
     void ThreadProc() override;
     uint32_t RunTimers();  // ms until the next is due
     void Insert(std::unique_ptr<Timer> timer);
+    void WaitForHandler(tLockGuard& guard);
 
     tLog& log_;
     tOwedCalls& events_;
@@ -115,5 +118,5 @@ private:
     std::list<std::unique_ptr<Timer>> timers_;
     uint32_t lastTimer_ = 0;
     std::unique_ptr<Timer> running_;  // off the list while its handler is called
-    Event timerDone_{Event::Reset::Manual, true};
+    std::atomic<uint32_t> handlersEnded_{0};
 };

@@ -1,7 +1,5 @@
 #include "base/owed_calls.h"
 
-#include <thread>
-
 namespace {
 
 thread_local ClientCall currentCall = ClientCall::None;
@@ -34,7 +32,9 @@ private:
 void tOwedCalls::Post(uint32_t owner, Call call, Under under) {
     {
         const std::lock_guard guard(queueLock_);
-        queue_.push_back({next_++, owner, under, std::move(call)});
+        if (spare_.empty()) spare_.emplace_back();
+        spare_.front() = {next_++, owner, under, std::move(call)};
+        queue_.splice(queue_.end(), spare_, spare_.begin());
     }
     posted_.Set();
 }
@@ -44,7 +44,8 @@ bool tOwedCalls::Take(uint32_t owner, uint64_t before, Item& out) {
     for (auto item = queue_.begin(); item != queue_.end() && item->number < before; ++item) {
         if (owner != 0 && item->owner != owner) continue;
         out = std::move(*item);
-        queue_.erase(item);
+        item->call = nullptr;
+        spare_.splice(spare_.begin(), queue_, item);
         return true;
     }
     return false;
@@ -74,7 +75,6 @@ bool tOwedCalls::RunOne() {
 }
 
 void tOwedCalls::Finish(uint32_t owner) {
-    if (RunsHere(this)) return;
     uint64_t until;
     {
         const std::lock_guard guard(queueLock_);
@@ -88,19 +88,12 @@ void tOwedCalls::Finish(uint32_t owner) {
 }
 
 void tOwedCalls::Fence() {
-    if (RunsHere(this)) return;
     const std::lock_guard guard(run_);
 }
 
 void tOwedCalls::FenceHandlers() {
     if (RunsHere(this)) return;
     for (uint32_t count; (count = handlersRunning_) != 0;) handlersRunning_.wait(count);
-}
-
-void tOwedCalls::Drop() {
-    std::deque<Item> dropped;
-    const std::lock_guard guard(queueLock_);
-    dropped.swap(queue_);
 }
 
 tClientCallScope::tClientCallScope(ClientCall kind) : before_(currentCall) {

@@ -2,8 +2,8 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <list>
 
 #include "platform/event.h"
 #include "platform/lock.h"
@@ -31,7 +31,7 @@ public:
     bool RunOne();
 
     // Runs all that is owed until now to one owner, or to all (0). When it returns, those under the
-    // run lock have returned, wherever they ran. Inside a call of this queue it only returns.
+    // run lock have returned, wherever they ran; but for the call itself, when it comes from one.
     void Finish(uint32_t owner = 0);
 
     // Waits until no call runs under the run lock: after a callback was replaced.
@@ -39,8 +39,6 @@ public:
 
     // Waits until no handler runs without the lock, except inside a call of this queue.
     void FenceHandlers();
-
-    void Drop();  // forgets what is queued
 
 private:
     struct Item {
@@ -54,7 +52,8 @@ private:
 
     tLock run_;
     tLock queueLock_{LockRank::OwedCallQueue, "owed call queue"};
-    std::deque<Item> queue_;
+    std::list<Item> queue_;
+    std::list<Item> spare_;  // nodes for later posts, so that these needn't allocate
     uint64_t next_ = 0;
     std::atomic<uint32_t> waiting_{0};
     std::atomic<uint32_t> handlersRunning_{0};

@@ -10,6 +10,7 @@ constexpr size_t kRawUnit = 65536;
 constexpr size_t kClasses[] = {64,   96,   128,  192,  256,  384,   512,   768,   1024, 1536,
                                2048, 3072, 4096, 6144, 8192, 12288, 16384, 24576, 32768};
 constexpr uint32_t kClassBlocks = 4;
+constexpr size_t kChunkExtra = 36;  // so that the sizes in the log are those known of old
 
 constexpr size_t RoundUp(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
 
@@ -148,17 +149,20 @@ uint32_t tBlockPool::ChunksInUse() const {
 class tRawPool::Bucket final : public tBlockPool {
 public:
     Bucket(tRawPool& pool, size_t classSize)
-        : tBlockPool(classSize - 4, kClassBlocks), pool_(pool) {}
+        : tBlockPool(classSize - 4, kClassBlocks),
+          pool_(pool),
+          chunk_(RoundUp(kClassBlocks * classSize + kChunkExtra, kRawUnit)) {}
     ~Bucket() override { ReleaseAll(); }
 
 private:
-    void* RawAlloc(size_t size, size_t& actual) override {
-        actual = RoundUp(size, kRawUnit);
-        return pool_.TakeMemory(actual);
+    void* RawAlloc(size_t, size_t& actual) override {
+        actual = chunk_;
+        return pool_.TakeMemory(chunk_);
     }
     void RawFree(void* memory, size_t size) override { pool_.GiveMemory(memory, size); }
 
     tRawPool& pool_;
+    const size_t chunk_;
 };
 
 tRawPool::tRawPool(size_t largestPooled, size_t usageLimit, GrowthListener listener)

@@ -4,7 +4,7 @@
 #include <cstring>
 
 void tRingBuffer::Init(uint32_t capacity) {
-    data_ = capacity ? std::make_unique<uint8_t[]>(size_t{capacity} + 1) : nullptr;
+    data_ = capacity ? std::make_unique_for_overwrite<uint8_t[]>(size_t{capacity} + 1) : nullptr;
     size_ = capacity ? capacity + 1 : 0;
     read_ = 0;
     write_ = 0;

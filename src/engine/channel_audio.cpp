@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t kInputBlock = 960;  // 60 ms at 16 kHz
+constexpr uint32_t kClosedMicMs = 400;  // a device that only stumbled hands in what it missed
 
 // In the client's records and in the decoder's.
 constexpr uint32_t kTicksPerMs = 8;
@@ -67,7 +68,7 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
     inputParams_.mask = tExtendedIOChannelParams::kRate | tExtendedIOChannelParams::kChannelId |
                         tExtendedIOChannelParams::kMixGroup | tExtendedIOChannelParams::kMixTag |
                         tExtendedIOChannelParams::kMuteMic | tExtendedIOChannelParams::kGain;
-    inputParams_.rateCode = rate;
+    inputParams_.rateCode = inputRate_ = rate;
     inputParams_.channelId = handle_;
     input_ = io.RegisterInputChannel(kChannelInput, inputParams_);
     if (!input_) return false;
@@ -98,6 +99,7 @@ void tChannelAudio::Close() {
 void tChannelAudio::Reset() {
     if (!IsOpen()) return;
     decoder_->Start();
+    lastInputMs_.reset();
     encoder_->Reset(true, 0, 0, false);
     queue_->Flush();
 }
@@ -113,7 +115,19 @@ bool tChannelAudio::SetLogLevel(uint32_t level) {
 void tChannelAudio::PushInput(bool drop) {
     std::array<int16_t, kInputBlock> samples;
     const size_t count = input_->Read(samples);
-    if (count != 0 && !drop) encoder_->PushSamples({samples.data(), count});
+    if (count == 0) return;
+    // If time stood still in a pause, the other end would take it for a delay of the network.
+    const uint32_t now = Clock::System().TickMs();
+    const uint32_t pause = now - lastInputMs_.value_or(now);
+    lastInputMs_ = now;
+    if (pause >= kClosedMicMs) {
+        encoder_->SkipSamples(size_t{GetSampleRateHz(inputRate_)} / 1000 * pause);
+    }
+    if (drop) {
+        encoder_->SkipSamples(count);
+    } else {
+        encoder_->PushSamples({samples.data(), count});
+    }
 }
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
@@ -151,7 +165,7 @@ bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {
     change.mask = tExtendedIOChannelParams::kRate;
     change.rateCode = rate;
     if (!input_->SetParams(change)) return true;
-    inputParams_.rateCode = rate;
+    inputParams_.rateCode = inputRate_ = rate;
     tAudioEncoderParams follow;
     follow.mask = tAudioEncoderParams::kInputRate;
     follow.inputRate = rate;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "media/ars_interface.h"
 #include "media/decoder.h"
@@ -76,6 +78,8 @@ private:
     tRxStatRegistry receiveStatistics_;
     std::unique_ptr<Quelta::tDecoder> decoder_;
 
+    std::optional<uint32_t> lastInputMs_;
     tExtendedIOChannelParams inputParams_;
+    std::atomic<uint32_t> inputRate_{0};  // the same code, for the encode thread
     tZelAudioArs ars_{0, 0, 60000, 2000, 34200};
 };

@@ -32,7 +32,7 @@ uint32_t tMediaEngine::Init() {
     setenv("KMP_WARNINGS", "0", 1);
 
     tLockGuard api(ApiLock());
-    CreatePerfMonitor();
+    if (!CreatePerfMonitor()) return ZEL_FAILED;
     auto engine = std::make_unique<tMediaEngine>();
     const uint32_t result = engine->Open(kAudio | kVideo);
     if (result == ZEL_OK) {
@@ -65,7 +65,9 @@ void tMediaEngine::Destroy(std::unique_ptr<tMediaEngine> engine) {
         engine.reset();
         DestroyPerfMonitor();
     }
+    // Other threads may still be running handlers that they took from the queue.
     EngineEvents().Finish();
+    EngineEvents().FenceHandlers();
 }
 
 tMediaEngine::tMediaEngine()

@@ -106,6 +106,7 @@ bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
     }
     if (packet.codecType == CT_DTMF) {
         tLockGuard guard(lock_);
+        playout_.NoteKey(packet.sequence);
         return keys_.Parse(payload, timestamp, nowMs);
     }
     tPooledPacket copy = CopyToPool(context_.packets, packet);

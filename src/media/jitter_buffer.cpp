@@ -117,6 +117,18 @@ uint32_t tJitterBuffer::Gap() const {
     return started_ && !queue_.IsEmpty() ? uint32_t(std::max(Ahead(queue_.Front()->sequence) - 1, 0)) : 0;
 }
 
+void tJitterBuffer::NoteKey(uint16_t sequence) {
+    const auto end = keys_.begin() + std::min<ptrdiff_t>(keyCount_, keys_.size());
+    if (std::find(keys_.begin(), end, sequence) == end) keys_[keyCount_++ % keys_.size()] = sequence;
+}
+
+uint32_t tJitterBuffer::LostInGap() const {
+    const uint32_t gap = Gap();
+    const auto end = keys_.begin() + std::min<ptrdiff_t>(keyCount_, keys_.size());
+    const auto isInGap = [&](uint16_t key) { return uint16_t(key - lastPlayed_ - 1) < gap; };
+    return gap - std::min(gap, uint32_t(std::count_if(keys_.begin(), end, isInGap)));
+}
+
 tPooledPacket tJitterBuffer::Pop() {
     tPooledPacket packet(queue_.Pop());
     if (packet) {

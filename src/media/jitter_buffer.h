@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -37,6 +38,9 @@ public:
     const RTP_Packet* Front() const { return queue_.Front(); }
     // Sequence numbers missing before the front; 0 before playing has started.
     uint32_t Gap() const;
+    // A key's packet takes a number of the voice's: it is missing from it, but not lost.
+    void NoteKey(uint16_t sequence);
+    uint32_t LostInGap() const;
     // Takes the front away; Retire keeps it for rebuilding others.
     tPooledPacket Pop();
     void Retire(tPooledPacket packet);
@@ -87,6 +91,9 @@ private:
     uint32_t timestampJumps_ = 0;  // in a row
     uint16_t farSequence_ = 0;     // the last of a run of packets far outside the window
     uint32_t farRun_ = 0;
+
+    std::array<uint16_t, 256> keys_{};  // sequence numbers; the oldest are written over
+    uint32_t keyCount_ = 0;
 
     tPacketCounters counters_;
     int32_t lossIndicator_ = 0;  // 65536 = all is lost

@@ -244,7 +244,7 @@ bool tParticipantPlayout::RebuildFromFuture(const RTP_Packet& next, uint32_t tic
 
 void tParticipantPlayout::CountGap(const RTP_Packet& next) {
     const uint32_t lost = jitter_.Gap();
-    jitter_.CountLost(lost);
+    jitter_.CountLost(jitter_.LostInGap());
     if (!decoder_ || next.marker || playTimestamp_ == Timestamp(next)) return;
 
     // More was made up than was lost: the packets came too late.

@@ -26,6 +26,7 @@ public:
                         tJitterBuffer::Completer complete);
 
     bool PushPacket(tPooledPacket packet);
+    void NoteKey(uint16_t sequence) { jitter_.NoteKey(sequence); }
 
     // The samples written, fewer than asked for when there is nothing to play. They are at the rate
     // that RateCode named before the call: another one begins with the next block.

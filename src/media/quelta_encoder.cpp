@@ -111,6 +111,14 @@ void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {
     }
 }
 
+void tQueltaEncoder::SkipSamples(size_t count) {
+    tLockGuard guard(lock_);
+    const uint64_t skipped = filled_ + count;
+    nextTimestamp_ += skipped * GetSampleRateHz(kRate8000) / GetSampleRateHz(inputRate_);
+    filled_ = 0;
+    markerPending_ = true;
+}
+
 void tQueltaEncoder::HandleFrame(std::span<int16_t> samples, uint32_t duration) {
     timestamp_ = nextTimestamp_;
     nextTimestamp_ += duration;

@@ -74,6 +74,8 @@ public:
 
     // Blocks of any length.
     void PushSamples(std::span<const int16_t> samples);
+    // Samples that nobody is to hear: only their time passes.
+    void SkipSamples(size_t count);
 
     // SetParams answers 0, or -2 when there is no codec to take the rest of the fields. What the
     // codec refuses is left as it is: read it back.

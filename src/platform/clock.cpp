@@ -1,5 +1,6 @@
-#include "platform/clock.h"
+#include "platform/system_clock.h"
 
+#include <atomic>
 #include <chrono>
 #include <ctime>
 
@@ -20,10 +21,17 @@ public:
     }
 };
 
+std::atomic<const Clock*> replacement{nullptr};
+
 }  // namespace
 
 const Clock& Clock::System() {
     // Never destroyed: threads may outlive the end of main.
     static const Clock& clock = *new SystemClock;
-    return clock;
+    const Clock* const other = replacement.load(std::memory_order_acquire);
+    return other ? *other : clock;
+}
+
+void ReplaceSystemClock(const Clock* clock) {
+    replacement.store(clock, std::memory_order_release);
 }

@@ -4,20 +4,20 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <system_error>
-
-#include "platform/clock.h"
 
 namespace {
 
 constexpr size_t kMaxEvents = 16;
 
-int PollTimeout(uint32_t ms, uint32_t start) {
-    if (ms == Event::kForever) return -1;
-    const uint32_t gone = Clock::System().TickMs() - start;
-    return gone >= ms ? 0 : static_cast<int>(std::min<uint32_t>(ms - gone, 0x7FFFFFFF));
+// Threads sleep in real time, whatever clock the program shows them.
+int64_t RealMs() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
 }  // namespace
@@ -70,14 +70,14 @@ int WaitAny(std::span<Event* const> events, uint32_t ms) {
     const size_t count = std::min(events.size(), fds.size());
     for (size_t i = 0; i < count; ++i) fds[i] = {events[i] ? events[i]->fd_ : -1, POLLIN, 0};
 
-    const uint32_t start = Clock::System().TickMs();
+    const int64_t end = RealMs() + ms;
     for (;;) {
-        const int timeout = PollTimeout(ms, start);
-        const int ready = poll(fds.data(), count, timeout);
+        const int64_t left = std::clamp<int64_t>(end - RealMs(), 0, 0x7FFFFFFF);
+        const int ready = poll(fds.data(), count, ms == Event::kForever ? -1 : static_cast<int>(left));
         for (size_t i = 0; ready > 0 && i < count; ++i) {
             // Another waiter may have taken an automatic signal meanwhile.
             if ((fds[i].revents & POLLIN) && events[i]->Take()) return static_cast<int>(i) + 1;
         }
-        if (timeout == 0) return 0;
+        if (left == 0 && ms != Event::kForever) return 0;
     }
 }

@@ -42,7 +42,9 @@ bool tThread::Start() {
     try {
         thread_ = std::thread([this] {
             pthread_setname_np(pthread_self(), name_);
+            id_.store(CurrentThreadId(), std::memory_order_relaxed);
             ThreadProc();
+            id_.store(0, std::memory_order_relaxed);
             running_.store(false, std::memory_order_release);
         });
     } catch (const std::system_error&) {
@@ -53,9 +55,9 @@ bool tThread::Start() {
 }
 
 void tThread::Stop() {
+    if (IsCurrent()) return stop_.Set();
     if (!thread_.joinable()) return;
     stop_.Set();
-    if (IsCurrent()) return;
     CheckMayWaitFor(rank_, name_);
     thread_.join();
 }

@@ -36,7 +36,7 @@ public:
 
     // False also when the body has ended by itself.
     bool IsRunning() const { return running_.load(std::memory_order_acquire); }
-    bool IsCurrent() const { return thread_.get_id() == std::this_thread::get_id(); }
+    bool IsCurrent() const { return id_.load(std::memory_order_relaxed) == CurrentThreadId(); }
 
 protected:
     virtual void ThreadProc() = 0;
@@ -47,6 +47,7 @@ private:
     const LockRank rank_;
     Event stop_{Event::Reset::Manual};
     std::atomic<bool> running_{false};
+    std::atomic<uint32_t> id_{0};  // of the thread while its body runs
     std::thread thread_;
 };
 

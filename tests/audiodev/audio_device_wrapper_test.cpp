@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
+
 namespace {
 
 constexpr uint32_t kRate = 48000;
@@ -16,7 +18,10 @@ struct CounterDevice : tiAudioDeviceInterface {
     int32_t StartDevice(Dir) override { return 0; }
     void CloseDevice(Dir) override {}
     bool IsDeviceOpen(Dir) const override { return true; }
-    int32_t Read(tWaveBuffer&) override { return 0; }
+    int32_t Read(tWaveBuffer& buffer) override {
+        empty.push_back(&buffer);
+        return 0;
+    }
     uint32_t GetExcessLatencyMs() override { return 0; }
 
     int32_t Write(tWaveBuffer& buffer) override {
@@ -25,8 +30,12 @@ struct CounterDevice : tiAudioDeviceInterface {
         return 0;
     }
 
-    int32_t GetPosition(Dir, uint32_t& samples) override {
+    int32_t GetPosition(Dir direction, uint32_t& samples) override {
         Play();
+        if (direction == Dir::Capture) {
+            samples = uint32_t(recorded);
+            return 0;
+        }
         const uint64_t shown = played - std::min(played, stepBack);
         samples = uint32_t(shown & ((uint64_t{1} << bits) - 1));
         return 0;
@@ -37,12 +46,23 @@ struct CounterDevice : tiAudioDeviceInterface {
         silence += wanted - std::min(wanted, queued - played);
         played += std::min(wanted, queued - played);
         last = clock.TickMs();
+        if (!deaf) recorded += wanted;
+        for (; !empty.empty() && recorded >= filled + empty.front()->samples.size();
+             empty.pop_front()) {
+            const uint32_t size = uint32_t(empty.front()->samples.size());
+            filled += size;
+            empty.front()->block.recorded = size;
+            empty.front()->block.done = true;
+        }
     }
 
     const Clock& clock;
     const int bits;
     uint32_t last = clock.TickMs();
     uint64_t queued = 0, played = 0, silence = 0, stepBack = 0;
+    std::deque<tWaveBuffer*> empty;
+    uint64_t recorded = 0, filled = 0;
+    bool deaf = false;
 };
 
 struct Engine : tiAudioInterfaceSink {
@@ -56,11 +76,14 @@ struct Engine : tiAudioInterfaceSink {
 struct Wrapper : testing::Test {
     static constexpr tAudioDeviceParams kParams{1, kRate, kRate, 960, 960, 320, 100, 100};
 
-    void Run(tAudioDeviceWrapper& wrapper, uint32_t ms) {
+    // How often microphone and reference were paired anew.
+    int Run(tAudioDeviceWrapper& wrapper, uint32_t ms) {
+        int resyncs = 0;
         for (uint32_t i = 0; i < ms; i += 2) {
             clock.Advance(2);
-            wrapper.Pump();
+            resyncs += wrapper.Pump().code == kDeviceOutOfSync;
         }
+        return resyncs;
     }
 
     ManualClock clock;
@@ -92,6 +115,27 @@ TEST_F(Wrapper, ToleratesAPositionThatStepsBackALittle) {
     Run(wrapper, 5000);
     EXPECT_EQ(device.silence, silence);
     EXPECT_LE(device.queued - device.played, 80 * kPerMs);
+}
+
+// The canceller starts anew with each change of the pairing.
+TEST_F(Wrapper, KeepsThePairingUntilItIsWrongForAWhile) {
+    CounterDevice device(clock, 32);
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    wrapper.StartCaptureDevice(kParams);
+    Run(wrapper, 2000);
+    int resyncs = 0;
+    for (int i = 0; i < 20; ++i) {
+        device.stepBack = 40 * kPerMs;  // seen once, with one or two recorded buffers
+        resyncs += Run(wrapper, 10);
+        device.stepBack = 0;
+        resyncs += Run(wrapper, 490);
+    }
+    EXPECT_EQ(resyncs, 0);
+    device.deaf = true;  // five buffers are lost
+    Run(wrapper, 50);
+    device.deaf = false;
+    EXPECT_EQ(Run(wrapper, 2000), 1);
 }
 
 TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {

@@ -5,6 +5,7 @@
 
 #include "base/message_hub.h"
 #include "base/notification_control.h"
+#include "support/allocation_counter.h"
 
 namespace {
 
@@ -41,6 +42,8 @@ protected:
 TEST_F(NotificationTest, DeliversInOrderAndTellsDeviceHandlersFirst) {
     Heard heard;
     heard.wanted = 4;
+    heard.codes.reserve(7);
+    heard.channels.reserve(7);
     EXPECT_FALSE(control_.PostEvent(1000)) << "the thread is not running";
     ASSERT_TRUE(control_.Start());
     control_.SetHandler(&Heard::General, &heard);
@@ -49,23 +52,35 @@ TEST_F(NotificationTest, DeliversInOrderAndTellsDeviceHandlersFirst) {
     EXPECT_TRUE(control_.PostEvent(kAudioDevicesChanged));
     EXPECT_TRUE(control_.PostChannelEvent(kParticipantRemoved, 8, 1));
     ASSERT_TRUE(heard.enough.Wait(10'000));
-    control_.Stop();
+    events_.FenceHandlers();
     EXPECT_EQ(heard.codes, (std::vector<uint32_t>{1002, 0, 1, 1003}));
     EXPECT_EQ(heard.channels, (std::vector<uint32_t>{7, 8}));
+
+    heard.enough.Clear();
+    heard.wanted = 7;
+    const AllocationCounter allocations;
+    for (int i = 0; i < 3; ++i) control_.PostChannelEvent(kSendFailed, 7, 0);
+    ASSERT_TRUE(heard.enough.Wait(10'000));
+    EXPECT_EQ(allocations.Count(), 0u) << "a poster on the packet path takes nothing from the heap";
+    control_.Stop();
 }
 
-TEST_F(NotificationTest, FinishingAChannelRunsItsCallsInOrderAndLeavesOthers) {
+TEST_F(NotificationTest, FinishingAChannelRunsItsCallsInOrderAlsoFromInsideACall) {
     std::vector<int> ran;
     events_.Post(1, [&] { ran.push_back(1); });
     events_.Post(2, [&] { ran.push_back(2); });
+    events_.Post(3, [&] { ran.push_back(3); });
     events_.Post(1, [&] {
-        events_.Finish(2);  // inside a call: must neither run others nor hang
-        ran.push_back(3);
+        // As a client does that deletes channel 3 in a callback and then frees its context.
+        events_.Finish(3);
+        events_.Fence();
+        events_.FenceHandlers();
+        ran.push_back(4);
     });
     events_.Finish(1);
-    EXPECT_EQ(ran, (std::vector<int>{1, 3}));
+    EXPECT_EQ(ran, (std::vector<int>{1, 3, 4}));
     events_.Finish();
-    EXPECT_EQ(ran, (std::vector<int>{1, 3, 2}));
+    EXPECT_EQ(ran, (std::vector<int>{1, 3, 4, 2}));
 }
 
 TEST_F(NotificationTest, FinishWaitsForACallThatRunsElsewhere) {

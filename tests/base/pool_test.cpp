@@ -31,6 +31,8 @@ TEST(RawPool, KeepsEveryBlockIntactWithinItsLimits) {
     std::vector<size_t> peaks;
     tRawPool pool(16000, 0, [&](size_t, size_t peak) { peaks.push_back(peak); });
     EXPECT_EQ(pool.Alloc(16001), nullptr);
+    FreeBlock(pool.Alloc(16000));
+    EXPECT_EQ(peaks, (std::vector<size_t>{131072}));
 
     std::mt19937 random(1);
     std::vector<std::pair<uint8_t*, size_t>> blocks;

@@ -253,37 +253,41 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     ASSERT_EQ(SetEncoder(end.channel, "G.729", 18, 160), 0u);
     ASSERT_EQ(end.Start(), 0u);
     const auto speaks = [&] { return !TakeVoice(end).empty(); };
+    const auto fallsSilent = [&] {  // what waits in the queue still goes out
+        return WaitFor([&] {
+            TakeVoice(end);
+            Sleep(150);
+            return !speaks();
+        });
+    };
     const auto timestamp = [&] {
         std::vector<SentPacket> voice;
         EXPECT_TRUE(WaitFor([&] { return !(voice = TakeVoice(end)).empty(); }));
         return voice.empty() ? 0 : voice.back().Timestamp();
     };
-    ASSERT_TRUE(WaitFor(speaks));
+    const uint32_t spoken = timestamp();
 
     ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
-    Sleep(60);
-    TakeVoice(end);
-    Sleep(200);
-    EXPECT_FALSE(speaks());
+    EXPECT_TRUE(fallsSilent());
     ASSERT_EQ(ZelaudioSetMute(end.channel, 0), 0u);
-    EXPECT_TRUE(WaitFor(speaks));
+    // Else the other end would take the pause for a delay of the network, and keep it.
+    EXPECT_GE(timestamp() - spoken, 100u * 8);
 
     // The first hold after a change of codec begins the count anew, the next ones continue it.
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
     EXPECT_EQ(ZelaudioPushDTMFString(end.channel, "1", 800), 13u);
+    EXPECT_TRUE(fallsSilent());
     ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
-    TakeVoice(end);
     const uint32_t before = timestamp();
     EXPECT_LT(before, 8000u);
+    const auto begun = std::chrono::steady_clock::now();
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
-    Sleep(60);
-    TakeVoice(end);
-    Sleep(500);
-    EXPECT_FALSE(speaks());
+    EXPECT_TRUE(fallsSilent());
+    Sleep(400);
     ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
-    const uint32_t pause = timestamp() - before;
-    EXPECT_GE(pause, 560u * 8);
-    EXPECT_LT(pause, 1500u * 8);
+    const uint32_t later = timestamp();
+    const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - begun;
+    EXPECT_NEAR((later - before) / 8.0, took.count(), 200);
 
     ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
     ASSERT_EQ(ZelaudioStopChannel(end.channel), 0u);

@@ -100,15 +100,22 @@ struct Ear {
 
 TEST_F(Devices, MicrophoneGoesOnWhereItWasAndTheSpeakersFileGrows) {
     // A staircase: each value tells its place, and none may change on the way.
-    std::vector<int16_t> stairs(48000 * 5);
-    for (size_t i = 0; i < stairs.size(); ++i) stairs[i] = int16_t(1 + i / 8);
+    constexpr size_t kStep = 16;
+    constexpr int kStepsIn250Ms = 750;
+    std::vector<int16_t> stairs(48000 * 10);
+    for (size_t i = 0; i < stairs.size(); ++i) stairs[i] = int16_t(1 + i / kStep);
     WriteWave(folder_ / "mic.wav", stairs, 48000);
     setenv("ZEL_VIRTUAL_MIC", (folder_ / "mic.wav").c_str(), 1);
     setenv("ZEL_VIRTUAL_SPEAKER", (folder_ / "speaker.wav").c_str(), 1);
-    const double tones[] = {500, 900};
+    const auto levelAt = [&](size_t end, double hz) {
+        const std::vector<int16_t> played = ReadWave(folder_ / "speaker.wav");
+        if (end < 4800 || end > played.size()) return 0.0;
+        return ToneLevel({played.begin() + long(end) - 4800, played.begin() + long(end)}, hz,
+                         48000);
+    };
     int last = 0;
-    size_t written = 0;
-    for (const double hz : tones) {
+    size_t endOfFirst = 0;
+    for (const double hz : {500, 900}) {
         ASSERT_EQ(ZelInit(), 0u);
         // At its own level, once the gain control keeps its hands off.
         tSolvaneSettings settings{};
@@ -116,34 +123,29 @@ TEST_F(Devices, MicrophoneGoesOnWhereItWasAndTheSpeakersFileGrows) {
         settings.gain_control = 0;
         ASSERT_EQ(ZelaudioSetSolvaneParams(&settings), 0u);
         ASSERT_EQ(ZelaudioSetMicGain(65535), 0u);
-        Sleep(200);  // nobody listens
+        Sleep(500);  // nobody listens
         WriteWave(folder_ / "tone.wav", Tone(hz, 16000, 1), 16000);
-        {
-            Ear ear;
-            WireEnd end;
-            ASSERT_EQ(end.Start(), 0u);
-            ASSERT_EQ(Play(folder_ / "tone.wav"), 0u);
-            Sleep(700);
-            const std::vector<int16_t> heard = ear.Take();
-            ASSERT_GT(heard.size(), 9600u);
-            EXPECT_GT(heard[0], last);
-            EXPECT_LE(heard[0], last + 600) << "100 ms: what was on its way when it closed";
-            for (size_t i = 8; i < heard.size(); ++i) {
-                ASSERT_EQ(heard[i], heard[i - 8] + 1) << "at " << i;
-            }
-            last = heard.back();
-        }
+        Ear ear;
+        WireEnd end;
+        ASSERT_EQ(end.Start(), 0u);
+        ASSERT_EQ(Play(folder_ / "tone.wav"), 0u);
+        size_t size = 0;
+        EXPECT_TRUE(WaitFor([&] {
+            size = ReadWave(folder_ / "speaker.wav").size();
+            return levelAt(size, hz) > 7500;
+        }));
+        const std::vector<int16_t> heard = ear.Take();
         ZelExit();
-        const std::vector<int16_t> played = ReadWave(folder_ / "speaker.wav");
-        ASSERT_GT(played.size(), written + 14400);
-        const auto part = [&](size_t from) {
-            return std::vector(played.begin() + long(from), played.begin() + long(from) + 4800);
-        };
-        EXPECT_NEAR(ToneLevel(part(written + 9600), hz, 48000), 8000, 800);
-        EXPECT_NEAR(ToneLevel(part(9600), tones[0], 48000), 8000, 800)
-            << "the first is still there";
-        written = played.size();
+        ASSERT_GT(heard.size(), kStep);
+        EXPECT_GT(heard[0], last);
+        EXPECT_LE(heard[0], last + kStepsIn250Ms) << "what was on its way when it closed";
+        for (size_t i = kStep; i < heard.size(); ++i) {
+            ASSERT_EQ(heard[i], heard[i - kStep] + 1) << "at " << i;
+        }
+        last = heard.back();
+        if (!endOfFirst) endOfFirst = size;
     }
+    EXPECT_GT(levelAt(endOfFirst, 500), 7500) << "the first is still there";
 }
 
 // What the client does that the next test starts.

@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/owed_calls.h"
+#include "engine/process_state.h"
 #include "zelaudiolib.h"
 
 namespace {
@@ -113,6 +113,24 @@ TEST_F(LifeCycle, RefusesWhatACallbackCannotDo) {
     ASSERT_EQ(ZelExit(), 0u);
     const tClientCallScope scope(ClientCall::Event);
     EXPECT_EQ(ZelInit(), 17u);
+}
+
+// The client frees what its handlers use as soon as ZelExit has returned.
+TEST_F(LifeCycle, EndsAfterTheHandlersThatOtherThreadsRun) {
+    Event begun(Event::Reset::Manual);
+    std::atomic<bool> ended{false};
+    const auto handler = [&] {
+        begun.Set();
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        ended = true;
+    };
+    EngineEvents().Post(7, handler, tOwedCalls::Under::NoLock);
+    std::thread other([] { ZelaudioStopChannel(7); });
+    EXPECT_TRUE(begun.Wait(10'000));
+    EXPECT_EQ(ZelInit(), 0u);
+    EXPECT_EQ(ZelExit(), 0u);
+    EXPECT_TRUE(ended);
+    other.join();
 }
 
 TEST_F(LifeCycle, SurvivesThreadsThatStartUseAndEndItAtOnce) {

@@ -31,6 +31,7 @@ Random& OwnRandom() {
 
 std::array<std::atomic<uint32_t>, kChannels> channels;
 std::array<std::atomic<uint32_t>, 8> streams;
+std::atomic<uint32_t> packets;
 std::string folder;
 
 // Mostly a channel that is there, sometimes one that was, or never.
@@ -50,6 +51,7 @@ uint32_t AnyParticipant(Random& random, uint32_t channel) {
 void Send(void* context, uint32_t kind, const void* data, uint32_t length, uint32_t channel) {
     const auto place = uint32_t(reinterpret_cast<uintptr_t>(context));
     EXPECT_EQ(ZelaudioStopChannel(channel), 17u);
+    ++packets;
     if (std::generate_canonical<double, 20>(OwnRandom()) < kLoss) return;
     ZelaudioPushMediaPacket(channels[place ^ 1], kind, data, length);
 }
@@ -353,6 +355,13 @@ void ChangeEngine(Random& random) {
     zelCPUMonGetState(&monitor);
 }
 
+void Restart(Random& random) {
+    if (Pick(random, 10) != 0) return;
+    ZelExit();
+    ZelInit();
+    for (uint32_t i = 0; i < kChannels; ++i) Recreate(random);
+}
+
 void Stop(Random& random) { ZelaudioStopChannel(AnyChannel(random)); }
 
 struct Action {
@@ -379,6 +388,7 @@ constexpr Action kActions[] = {
     {"using devices", UseDevices, 1},
     {"using assistants", UseAssistants, 1, false},
     {"changing the engine", ChangeEngine, 1},
+    {"restarting", Restart, 1, false},
 };
 
 const Action& AnyAction(Random& random) {
@@ -434,7 +444,9 @@ TEST(Soak, SurvivesClientsThatDoAnything) {
     EXPECT_EQ(ZelExit(), 0u);
     watched.End();
     RecordProperty("actions", int(actions));
+    RecordProperty("packets", int(packets));
     EXPECT_GT(actions, uint32_t(duration.count()));
+    EXPECT_GT(packets, uint32_t(10 * duration.count()));
     ZelaudioSetLvl(0);
     zelSetLogPath(nullptr);
 }

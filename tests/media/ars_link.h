@@ -22,7 +22,8 @@ public:
     };
     Way forward;
 
-    explicit tArsLink(uint32_t start = 0xFFFF0000) : now_(start) {  // the clock wraps on the way
+    // The clock wraps on the way.
+    explicit tArsLink(uint32_t seed = 7) : now_(0xFFFF0000 + seed), random_(seed) {
         for (uint32_t handle : {kCaller, kCalled}) {
             coordinator_.RegisterAudioStream(now_, handle, 0);
             coordinator_.SetActive(handle, true);
@@ -101,11 +102,12 @@ private:
 
     struct Ends {
         std::shared_ptr<tFakeChannel> channel;
-        std::deque<Datagram> underway;
+        std::deque<Datagram> underway{};
         double queueFree = 0;  // when the link has sent all that waits
         uint32_t frames = 0;
         uint32_t inGroup = 0;
         uint16_t sequence = 0;
+        uint16_t paritySequence = 0;
         uint32_t timestamp = 0;
     };
 
@@ -128,7 +130,7 @@ private:
         packet.codecType = TAV_FEC;
         packet.payloadType = 125;
         for (uint32_t i = 0; i < mode.fec.parityCount; ++i) {
-            packet.sequence = end.sequence++;
+            packet.sequence = end.paritySequence++;
             Send(handle, packet, {});
         }
     }
@@ -163,11 +165,10 @@ private:
 
     uint64_t now_;  // ms
     uint32_t sent_ = 0, lost_ = 0;
-    std::mt19937 random_{7};
+    std::mt19937 random_;
     std::uniform_real_distribution<double> chance_{0, 1};
-    std::array<Ends, 2> ends_{
-        Ends{std::make_shared<tFakeChannel>(*this, kCaller), {}, 0, 0, 0, 0, 0},
-        Ends{std::make_shared<tFakeChannel>(*this, kCalled), {}, 0, 0, 0, 0, 0}};
+    std::array<Ends, 2> ends_{Ends{std::make_shared<tFakeChannel>(*this, kCaller)},
+                              Ends{std::make_shared<tFakeChannel>(*this, kCalled)}};
     tLog log_{"ArsLink.log"};
     tArsCoordinator coordinator_{log_,
                                  [this](uint32_t handle) { return ends_[handle - 1].channel; }};

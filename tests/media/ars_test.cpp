@@ -51,13 +51,22 @@ TEST(Ars, FollowsALinkThatNarrowsForAWhile) {
     }
 }
 
-TEST(Ars, KeepsTheRateThroughFewLossesAndGivesWayToMany) {
-    for (const auto& [loss, kept] : {std::pair{0.005, true}, std::pair{0.15, false}}) {
-        tArsLink link;
-        link.forward.loss = loss;
-        link.Adapt(tArsLink::kCaller, 60000, 2000, 34200);
-        link.Run(60000);
-        EXPECT_EQ(link.Rate() == 34200, kept) << loss;
+TEST(Ars, KeepsSpeechGoodThroughFewLossesAndGivesWayToMany) {
+    struct Case {
+        double loss, least, most;  // rates on average
+    };
+    for (const Case& c :
+         {Case{0.01, 33000, 34200}, Case{0.05, 20000, 34200}, Case{0.15, 0, 12000}}) {
+        constexpr uint32_t kLinks = 5, kSeconds = 60;
+        double rates = 0;
+        for (uint32_t seed = 1; seed <= kLinks; ++seed) {
+            tArsLink link(seed);
+            link.forward.loss = c.loss;
+            link.Adapt(tArsLink::kCaller, 60000, 2000, 34200);
+            for (uint32_t i = 0; i < kSeconds; ++i, rates += link.Rate()) link.Run(1000);
+        }
+        EXPECT_GE(rates / kLinks / kSeconds, c.least) << c.loss;
+        EXPECT_LE(rates / kLinks / kSeconds, c.most) << c.loss;
     }
 }
 

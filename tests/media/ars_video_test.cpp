@@ -1,12 +1,15 @@
 // Rate control of pictures.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "base/codec_types.h"
 #include "base/log.h"
 #include "media/ars/ars_coordinator.h"
 #include "media/ars/ars_feedback.h"
 #include "media/ars/video_mode_range.h"
 #include "rtp/rtp_packet.h"
+#include "support/allocation_counter.h"
 
 namespace {
 
@@ -99,16 +102,28 @@ protected:
         record_.fecData = 5;
     }
 
-    // Pictures go out, and a report comes back each 300 ms.
+    // Pictures go both ways, with parity in every other five seconds, and a report comes each 300
+    // ms.
     void Run(uint32_t ms) {
         RTP_Packet packet;
         packet.codecType = CT_VIDEO_H264;
         packet.payloadType = 34;
         packet.payloadSize = 1000;
         packet.streamKey = kStream;
+        packet.participantKey = kPeer;
+        RTP_Packet parity = packet;
+        parity.codecType = TAV_FEC;
+        parity.payloadType = 125;
         for (const uint32_t end = now_ + ms; now_ != end; now_ += 10) {
             packet.sequence = ++sequence_;
             coordinator_.OnPacketSent(now_, packet);
+            coordinator_.OnPacketReceived(now_, packet);
+            if (now_ / 5000 % 2) {
+                ++parity.sequence;
+                coordinator_.OnPacketSent(now_, parity);
+                coordinator_.OnPacketReceived(now_, parity);
+            }
+            coordinator_.Process(now_, kStream);
             if (now_ % 300 == 0) Report();
         }
     }
@@ -141,6 +156,37 @@ TEST_F(ArsVideo, GrowsWhileAllArrivesAndGivesWayToLosses) {
     EXPECT_EQ(channel_->refreshes, 1);
 }
 
+TEST_F(ArsVideo, StaysWithinItsRangeWhateverReportsSay) {
+    coordinator_.SetAnalysisEnabled(kStream, true);
+    std::mt19937 random(1);
+    const auto any = [&] { return random() % 4 ? random() >> random() % 32 : 0xFFFFFFFF; };
+    for (int i = 0; i < 20000; ++i) {
+        if (i % 20 == 0) Run(100);
+        tArsFeedbackRecord record{1234, uint16_t(any()), 34, uint16_t(sequence_ - random() % 50)};
+        record.holdTime = any();
+        record.reserved = any();
+        record.receiveRate = any();
+        record.jitter = uint16_t(any());
+        record.delayTrend = int16_t(any());
+        record.burstShare = uint8_t(any());
+        record.burstGrowth = uint8_t(any());
+        record.lost = uint16_t(any());
+        record.fecData = uint8_t(any());
+        record.fecParity = uint8_t(any());
+        coordinator_.OnFeedback(now_, kStream, kPeer, record);
+        ASSERT_GE(channel_->mode.bitrate, 50000u);
+        ASSERT_LE(channel_->mode.bitrate, 1320000u);
+    }
+}
+
+TEST_F(ArsVideo, TakesNoMemoryOnceItRuns) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    Run(20000);
+    const AllocationCounter counter;
+    Run(20000);
+    EXPECT_EQ(counter.Count(), 0u);
+}
+
 TEST_F(ArsVideo, PassesRequestsForIntraPicturesAndFecOn) {
     coordinator_.SetAnalysisEnabled(kStream, true);
     Run(1000);
@@ -153,10 +199,17 @@ TEST_F(ArsVideo, PassesRequestsForIntraPicturesAndFecOn) {
     EXPECT_EQ(channel_->mode.fecData, 4);
     EXPECT_EQ(channel_->mode.fecParity, 1);
 
+    // The record that carries the request may be about parity.
+    Run(10000);
+    record_.flags |= tArsFeedbackRecord::kWantsIntra;
+    record_.payloadType = 125;
+    Report();
+    EXPECT_EQ(channel_->intraRequests, 2);
+
     record_.source = 99;  // about somebody else's pictures
     record_.flags |= tArsFeedbackRecord::kWantsIntra;
     Report();
-    EXPECT_EQ(channel_->intraRequests, 1);
+    EXPECT_EQ(channel_->intraRequests, 2);
 }
 
 TEST_F(ArsVideo, ChoosesTheCamerasRateForACall) {

@@ -224,6 +224,18 @@ TEST_F(DecoderTest, KeysAreReportedOnceAndEndByThemselves) {
     EXPECT_EQ(keys_.back(), (tKey{kPeer, 6, kDtmfEnded}));
 }
 
+TEST_F(DecoderTest, AKeysPacketsAreNotMissedFromTheVoice) {
+    Start(1, 1);
+    const uint8_t key[] = {5, 0x90, 0x03, 0x20};
+    for (const uint16_t number : {2, 3, 3}) {
+        decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, number, 320, key));
+    }
+    Push(5);  // 4 is lost
+    Listen(4);
+    EXPECT_EQ(Counters().received, 2u);
+    EXPECT_EQ(Counters().lost, 1u);
+}
+
 TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
     tParticipantParams params;
     params.mask = tParticipantParams::kGain | tParticipantParams::kMixGroup;

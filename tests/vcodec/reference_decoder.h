@@ -71,7 +71,7 @@ inline std::vector<uint8_t> AccessUnit(const h264e_context& ctx) {
 
 // Where the picture just coded lies.
 inline const h264e_picture& Reconstruction(const h264e_context& ctx) {
-    const int slot = ctx.slice.is_idr ? std::min(ctx.ref_request_last, 1) : ctx.ref_request_last;
+    const int slot = ctx.ref_request_last;
     return slot < 0 ? ctx.recon : ctx.ref_slots[size_t(slot)].picture;
 }
 

@@ -15,7 +15,7 @@ constexpr int16_t kNoiseFloor = 8191;
 constexpr int16_t kNoiseFloorLowered = 4095;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
-constexpr uint32_t kRememberBlocks = 128;
+constexpr int kFilterGainBlocks = 32;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
 
 const char* GetName(SlvMode mode) {
@@ -74,17 +74,6 @@ void tEchoCanceller::SetMode(SlvMode mode) {
     mode_ = mode;
     if (filter_.GetTaps() != GetTaps()) filter_.Resize(GetTaps());
     Reinit(false);
-}
-
-void tEchoCanceller::SwitchMode(SlvMode mode) {
-    const bool wasHalved = IsHalved();
-    mode_ = mode;
-    if (filter_.GetTaps() != GetTaps()) {
-        filter_.Resize(GetTaps());
-        Reinit(false);
-    } else if (wasHalved != IsHalved()) {
-        filter_.Scale(wasHalved ? 1 : -1);
-    }
 }
 
 void tEchoCanceller::SetRate(uint32_t rate) {
@@ -211,6 +200,11 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     Predict();
     ControlAdaptation();
     Adapt();
+    // Where there is no echo, with a headset say, near speech makes the filter learn one.
+    filterGain_ += (sums_.nearEnd - sums_.mainError - filterGain_) / kFilterGainBlocks;
+    if (filterGain_ < 0) {
+        for (size_t k = 0; k < kBins; ++k) errors_[k] = Difference(spectra_.nearEnd[k], {});
+    }
     SuppressNoise();
     detectors_.DetectEnds(levels_, farSpeech_.IsSpeech());
     CheckConvergence();
@@ -263,19 +257,12 @@ void tEchoCanceller::Predict() {
 
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
-    const bool wasMisled = detectors_.MayAdaptSecond();
+    const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
         detectors_.DetectDoubleTalk(
             sums_, levels_, {.inputLowered = inputLowered_, .lowBandTest = Preset().lowBins > 0});
     }
-    if (detectors_.IsSecondBetter()) {
-        filter_.AdoptSecond();
-        errors_ = secondErrors_;
-    } else if (!detectors_.MayAdaptSecond()) {
-        if (++rememberCount_ % kRememberBlocks == 0) filter_.Remember();
-    } else if (!wasMisled) {
-        filter_.GoBack();
-    }
+    if (detectors_.MayAdaptSecond() && !adaptedSecond) filter_.CopyMainToSecond();
     detectors_.Smooth(sums_, stepShift_);
 }
 

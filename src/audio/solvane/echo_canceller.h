@@ -56,8 +56,7 @@ public:
     void Process(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd);
     tStatus GetStatus() const;
 
-    void SetMode(SlvMode mode);     // starts anew
-    void SwitchMode(SlvMode mode);  // goes on with what it knows
+    void SetMode(SlvMode mode);  // starts anew
     void SetRate(uint32_t rate);
     void SetInputLowered(bool lowered) { inputLowered_ = lowered; }  // by the gain control
     void SetCustom(const tCustom& custom);
@@ -121,6 +120,7 @@ private:
     tSpectrum heard_{};  // the output before the residual echo is suppressed, which would hide the
                          // near voice
     tEchoDetectors::tSums sums_;
+    int64_t filterGain_ = 0;  // by how much the filter lowers the power, smoothed
 
     // The raw sound that belongs to the output.
     std::array<int16_t, tSpectrumAnalyser::kFrame> farDelay_{};
@@ -129,7 +129,6 @@ private:
     tEchoLevels levels_;
     tEchoDetectors detectors_;
     bool farWasLoud_ = false;
-    uint32_t rememberCount_ = 0;
     int checkCount_ = 0;
     int peakTapCount_ = 0;
     int peakTap_ = 0;

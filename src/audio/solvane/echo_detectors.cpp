@@ -6,8 +6,6 @@ namespace {
 
 constexpr int kLongDoubleTalk = 500;  // blocks
 constexpr int kRecentDoubleTalk = 125;
-constexpr int kErrorBlocks = 32;  // over which the filters are compared
-constexpr int kMuchBetter = 10;   // in power: near and far voices have enough in common for less
 
 }  // namespace
 
@@ -25,42 +23,24 @@ double tEchoDetectors::Threshold(const tEchoLevels& levels, const tTuning& tunin
 
 void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels,
                                       const tTuning& tuning) {
+    // Once the second filter is ten times better, it was not a voice that misled the main one: the
+    // room has changed, and the main filter must learn it.
+    secondAllowed_ = firstStage_ && sums.nearEnd / 3 > sums.echo &&
+                     sums.mainError / 10 < sums.secondError;
+
     const double threshold = Threshold(levels, tuning);
     ++(doubleTalk_ ? doubleTalkBlocks_ : quietBlocks_);
     const int residual = levels.GetResidual();
     const bool unexplained =
         0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
-    // Louder than an echo can be; or the filter, good until now, took less than half of it away,
-    // and it isn't one of those faint echoes that no filter finds.
-    const int farPeak = levels.GetFarPeak();
-    const bool notTaken = residual > levels.GetNear() / 2 && residual > farPeak / 16;
     const bool beyondEcho =
-        residual > farPeak / 3 || notTaken || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
+        residual > levels.GetFarPeak() / 3 || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
     const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho || !farLoud_;
-    // A single block may also come from a room that has just changed.
-    const bool suspected = suspected_;
-    suspected_ = unexplained && residual > threshold && beyondEcho && lowBand;
-    if (suspected_ && (suspected || doubleTalk_)) {
+    if (unexplained && residual > threshold && beyondEcho && lowBand) {
         HoldDoubleTalk();
     } else {
         ReleaseDoubleTalk();
     }
-    ChooseFilter(sums);
-}
-
-void tEchoDetectors::ChooseFilter(const tSums& sums) {
-    // The near voice would lead the main filter astray.
-    const bool misled = doubleTalk_ || sums.nearEnd / 3 > sums.echo;
-    const auto follow = [](int64_t& error, int64_t now) { error += (now - error) / kErrorBlocks; };
-    follow(smoothMainError_, sums.mainError);
-    follow(smoothSecondError_, secondAllowed_ ? sums.secondError : sums.mainError);
-    secondIsBetter_ = smoothMainError_ / kMuchBetter > smoothSecondError_;
-    if (secondIsBetter_) {
-        doubleTalk_ = false;
-        doubleTalkHold_ = doubleTalkBlocks_ = 0;
-        smoothMainError_ = smoothSecondError_;
-    }
-    secondAllowed_ = firstStage_ && misled && !secondIsBetter_;
 }
 
 void tEchoDetectors::HoldDoubleTalk() {
@@ -111,10 +91,10 @@ void tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
                         levels.GetFarEnergy() / 4 < levels.GetResidualEnergy() &&
                         levels.GetNear() > (levels.GetNearEnergy() + 0x8000) >> 16;
     if (!converged_ || !louder || difference <= smoothNear_ / 2) return;
-    converged_ = secondAllowed_ = secondIsBetter_ = false;
+    converged_ = secondAllowed_ = false;
     levels.Clear();
 }
 
 void tEchoDetectors::SoftReset() {
-    converged_ = firstStage_ = doubleTalk_ = secondAllowed_ = secondIsBetter_ = false;
+    converged_ = firstStage_ = doubleTalk_ = secondAllowed_ = false;
 }

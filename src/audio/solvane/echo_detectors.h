@@ -37,7 +37,6 @@ public:
         int doubleTalkFactor = 8;
         bool inputLowered = false;  // by the gain control
         bool lowBandTest = false;
-        int smoothing = 6;  // shift
     };
 
     // Once converged, before the filters adapt.
@@ -54,10 +53,8 @@ public:
     bool IsConverged() const { return converged_; }
     bool IsDoubleTalk() const { return doubleTalk_; }
     bool IsSettled() const { return converged_ && !doubleTalk_; }
+    // In place of the main filter, which explains too little of what the microphone hears.
     bool MayAdaptSecond() const { return secondAllowed_; }
-    // The second filter has found what the main one can't explain: it wasn't a voice, the room
-    // changed.
-    bool IsSecondBetter() const { return secondIsBetter_; }
 
     bool IsFarLoud() const { return farLoud_; }
     bool IsFarActive() const { return farActive_; }
@@ -68,14 +65,11 @@ private:
     double Threshold(const tEchoLevels& levels, const tTuning& tuning) const;
     void HoldDoubleTalk();
     void ReleaseDoubleTalk();
-    void ChooseFilter(const tSums& sums);
 
     bool firstStage_ = false;  // the echo has become weaker
     bool converged_ = false;
     bool doubleTalk_ = false;
-    bool suspected_ = false;
     bool secondAllowed_ = false;
-    bool secondIsBetter_ = false;
     int doubleTalkHold_ = 0;
     int doubleTalkBlocks_ = 0;
     int quietBlocks_ = 0;  // since the last double talk
@@ -86,7 +80,5 @@ private:
     tHeldFlag speechLikely_;
 
     int64_t smoothNear_ = 0;
-    int64_t smoothMainError_ = 0;
-    int64_t smoothSecondError_ = 0;
     int64_t smoothEcho_ = 0;
 };

@@ -7,9 +7,7 @@ void tEchoFilter::Resize(size_t taps) {
     taps_ = taps;
     history_.resize(kBins * 2 * (taps + 1));
     news_.resize(history_.size());
-    for (auto* filters : {filters_, remembered_}) {
-        for (size_t i = 0; i < 2; ++i) filters[i].resize(kBins * taps);
-    }
+    for (auto& filter : filters_) filter.resize(kBins * taps);
     ClearHistory();
     ClearFilters();
 }
@@ -21,30 +19,7 @@ void tEchoFilter::ClearHistory() {
 }
 
 void tEchoFilter::ClearFilters() {
-    std::ranges::fill(filters_[Second], slv::Complex16{});
-    AdoptSecond();
-}
-
-void tEchoFilter::Remember() {
-    remembered_[1].swap(remembered_[0]);
-    remembered_[0] = filters_[Main];
-}
-
-void tEchoFilter::GoBack() {
-    filters_[Main] = filters_[Second] = remembered_[1];
-}
-
-void tEchoFilter::AdoptSecond() {
-    filters_[Main] = remembered_[0] = remembered_[1] = filters_[Second];
-}
-
-void tEchoFilter::Scale(int shift) {
-    const auto scaled = [shift](int16_t part) { return slv::Sat16(slv::ShiftLeft(part, shift)); };
-    for (auto* filters : {filters_, remembered_}) {
-        for (size_t i = 0; i < 2; ++i) {
-            for (slv::Complex16& tap : filters[i]) tap = {scaled(tap.re), scaled(tap.im)};
-        }
-    }
+    for (auto& filter : filters_) std::ranges::fill(filter, slv::Complex16{});
 }
 
 void tEchoFilter::Push(size_t bin, slv::Complex16 farEnd) {

@@ -20,14 +20,7 @@ public:
     void ClearHistory();
     void ClearFilters();
 
-    // The near voice is noticed only after it has led the main filter astray for some blocks, so a
-    // look back helps: Remember now and then while all is well; GoBack returns to the last but one
-    // and lets the second filter begin there.
-    void Remember();
-    void GoBack();
-    void AdoptSecond();  // as the main filter
-
-    void Scale(int shift);  // by powers of 2
+    void CopyMainToSecond() { filters_[Second] = filters_[Main]; }
 
     void Push(size_t bin, slv::Complex16 farEnd);
     void Advance() { position_ = position_ == 0 ? taps_ : position_ - 1; }  // after the whole block
@@ -57,5 +50,4 @@ private:
     std::vector<slv::Complex16> history_;
     std::vector<slv::Complex16> news_;
     std::vector<slv::Complex16> filters_[2];
-    std::vector<slv::Complex16> remembered_[2];  // newest first
 };

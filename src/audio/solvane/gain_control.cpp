@@ -36,12 +36,8 @@ tGainControl::tGainControl(tiSlvHost& host, tSlvLog& log, SlvMode mode, uint32_t
     Init();
 }
 
-void tGainControl::InitAnalog() {
-    analog_.Init(GetParams(mode_, rate_));
-}
-
 void tGainControl::Init() {
-    InitAnalog();
+    analog_.Init(GetParams(mode_, rate_));
     output_.Init(rate_);
     clipping_ = {};
 }
@@ -50,11 +46,6 @@ void tGainControl::SetMode(SlvMode mode) {
     mode_ = mode;
     input_.Reset();
     Init();
-}
-
-void tGainControl::SwitchMode(SlvMode mode) {
-    mode_ = mode;
-    InitAnalog();
 }
 
 void tGainControl::SetRate(uint32_t rate) {

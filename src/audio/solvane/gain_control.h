@@ -14,8 +14,7 @@ class tGainControl {
 public:
     tGainControl(tiSlvHost& host, tSlvLog& log, SlvMode mode, uint32_t rate);
 
-    void SetMode(SlvMode mode);     // starts anew
-    void SwitchMode(SlvMode mode);  // the digital gains stay
+    void SetMode(SlvMode mode);  // starts anew
     void SetRate(uint32_t rate);
     void SetMicCeiling(uint16_t gain) { ceiling_ = gain; }
     void Reset();  // the input gain stays
@@ -31,7 +30,6 @@ public:
 
 private:
     void Init();
-    void InitAnalog();
     void LogLevels();
     void MoveGain(int step);
     void SetDeviceGain(int gain);

@@ -133,10 +133,7 @@ void tSlvProcessor::ChooseMode() {
                                            .speech = nearEnd_.IsSpeech(),
                                            .noise = nearEnd_.GetNoise()});
     if (mode == mode_) return;
-    // In the middle of a call: starting anew would let the echo through for a moment.
-    mode_ = mode;
-    canceller_.SwitchMode(mode);
-    gain_.SwitchMode(mode);
+    SetMode(mode);
     log_.Write(kSlvModuleGen, "Mode:", static_cast<int>(mode));
 }
 

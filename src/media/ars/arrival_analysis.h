@@ -22,7 +22,7 @@ private:
     bool OnDelayChange(int32_t change);
     int32_t TypicalRun() const;  // 0: unknown
 
-    const int32_t largestJump_;
+    int32_t largestJump_;
     bool started_ = false;
     uint32_t arrival_ = 0;
     uint32_t timestamp_ = 0;

@@ -92,12 +92,13 @@ void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& pac
 }
 
 void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {
-    if (!IsSteady(packet.codecType)) return;
-    if (packet.payloadType != payloadTypes_[lastPayloadType_]) {
-        lastPayloadType_ = (lastPayloadType_ + 1) % payloadTypes_.size();
-        payloadTypes_[lastPayloadType_] = packet.payloadType;
+    if (packet.codecType == TAV_STAT) return;
+    const bool measured = IsSteady(packet.codecType);
+    if (packet.payloadType != sentTypes_[lastSentType_].payloadType) {
+        lastSentType_ = (lastSentType_ + 1) % sentTypes_.size();
+        sentTypes_[lastSentType_] = {packet.payloadType, measured};
     }
-    sent_.PushPacket(now, packet);
+    if (measured) sent_.PushPacket(now, packet);
 }
 
 void tArsStreamBinding::OnReportDue(uint32_t now, uint32_t id) {
@@ -130,18 +131,20 @@ void tArsStreamBinding::OnReportDue(uint32_t now, uint32_t id) {
     channel->SendArsPacket(usable.first(size));
 }
 
-// One channel may hear reports about another's stream.
-bool tArsStreamBinding::IsAbout(const tArsFeedbackRecord& record, tiArsChannel& channel) const {
-    return std::ranges::find(payloadTypes_, record.payloadType) != payloadTypes_.end() &&
-           channel.GetLocalSSRC() == record.source;
+const tArsStreamBinding::SentType* tArsStreamBinding::FindSentType(uint8_t payloadType) const {
+    const auto found = std::ranges::find(sentTypes_, payloadType, &SentType::payloadType);
+    return found == sentTypes_.end() ? nullptr : &*found;
 }
 
 void tArsStreamBinding::OnFeedback(uint32_t now, uint32_t ssrc, const tArsFeedbackRecord& record) {
     const Participant* const participant = Find(ssrc);
     const auto channel = FindChannel();
-    if (!participant || !channel || !IsAbout(record, *channel)) return;
+    const SentType* const type = FindSentType(record.payloadType);
+    // One channel may hear reports about another's stream.
+    if (!participant || !channel || !type || channel->GetLocalSSRC() != record.source) return;
+    // The request stands in a report's first record, whatever that is about.
     if (record.flags & tArsFeedbackRecord::kWantsIntra) channel->RequestIntraFrame();
-    ars_.PushFeedback(now, participant->id, stream_, record);
+    if (type->measured) ars_.PushFeedback(now, participant->id, stream_, record);
 }
 
 bool tArsStreamBinding::ApplyMode(const tArsMode& mode) {

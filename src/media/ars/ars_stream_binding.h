@@ -54,6 +54,10 @@ private:
         uint32_t id;
         std::unique_ptr<tStreamStatCollector> received;
     };
+    struct SentType {
+        uint8_t payloadType = 0xFF;
+        bool measured = false;  // whether feedback about it tells of the way
+    };
 
     // tiArsParticipantControl
     void OnReportDue(uint32_t now, uint32_t participant) override;
@@ -66,7 +70,7 @@ private:
 
     const tArsStream& Stream() const { return *ars_.GetStream(stream_); }
     const Participant* Find(uint32_t ssrc) const;
-    bool IsAbout(const tArsFeedbackRecord& record, tiArsChannel& channel) const;
+    const SentType* FindSentType(uint8_t payloadType) const;
 
     const uint32_t handle_;
     const tArsChannelFinder& channels_;
@@ -77,8 +81,8 @@ private:
     bool active_ = true;
     tArsCollectorParams collectorParams_;
 
-    std::array<uint8_t, 4> payloadTypes_{0xFF, 0xFF, 0xFF, 0xFF};  // sent of late
-    uint32_t lastPayloadType_ = 3;
+    std::array<SentType, 4> sentTypes_;  // of late
+    uint32_t lastSentType_ = 3;
     uint32_t width_ = 0;
     uint32_t height_ = 0;
 };

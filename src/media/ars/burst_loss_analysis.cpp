@@ -48,6 +48,11 @@ void tBurstLossAnalysis::OnPacket(uint32_t now, uint16_t sequence) {
     }
 }
 
+void tBurstLossAnalysis::Restart() {
+    Reset();
+    started_ = false;
+}
+
 void tBurstLossAnalysis::Reset() {
     long_.Reset();
     short_.Reset();

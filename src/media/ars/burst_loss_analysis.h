@@ -18,6 +18,7 @@ public:
 
     void OnPacket(uint32_t now, uint16_t sequence);
     Request GetRequest() const { return request_; }
+    void Restart();
 
 private:
     // Looks for the weakest protection that leaves less than `target` of the groups broken.

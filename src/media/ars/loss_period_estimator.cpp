@@ -5,6 +5,7 @@
 namespace {
 
 constexpr uint32_t kPacketsAfterLoss = 16;  // that make a period good again
+constexpr uint32_t kLongBurstMs = 2000;     // not by chance: the link has no room
 
 double Share(uint32_t part, uint32_t whole) {
     return whole ? double(part) / whole : 0.0;
@@ -183,7 +184,7 @@ bool tLossPeriodEstimator::GetEstimates(uint32_t window, Estimates& estimates) c
     const uint32_t mean = totals.earlierBursts / (complete_ - 1);
     if (mean == 0 || totals.lastBurst <= mean || !(timeRatio_ > 0)) {
         estimates.growth = 0;
-    } else if (totals.lastBurst / timeRatio_ < 2000.0f) {
+    } else if (totals.lastBurst / timeRatio_ < double(kLongBurstMs) * clockRate_ / 1000) {
         const uint64_t growth = uint64_t{totals.lastBurst - mean} * 4 / mean;
         estimates.growth = static_cast<uint8_t>(std::min<uint64_t>(growth, 255));
     }

@@ -57,7 +57,7 @@ private:
     const Period& Back(uint32_t periods) const;
     Period& Head() { return periods_[head_]; }
 
-    const uint32_t clockRate_;
+    uint32_t clockRate_;
     std::array<Period, 8> periods_{};
     uint32_t head_ = 0;
     uint32_t complete_ = 0;   // that are kept

@@ -18,7 +18,10 @@ public:
     explicit Stream(uint8_t payloadType) : payloadType_(payloadType) {}
 
     uint8_t PayloadType() const { return payloadType_; }
-    bool IsSilent(uint32_t now) const { return now - history_.Newest().time >= kSilentMs; }
+    void Clear() { history_.Clear(); }
+    bool IsSilent(uint32_t now) const {
+        return !history_.IsEmpty() && now - history_.Newest().time >= kSilentMs;
+    }
 
     void PushPacket(uint32_t now, const RTP_Packet& packet) {
         history_.Push({now, packet.sequence, static_cast<uint16_t>(packet.payloadSize)});
@@ -75,7 +78,7 @@ tLossStatCollector::~tLossStatCollector() = default;
 
 void tLossStatCollector::Clear() {
     const tLockGuard guard(lock_);
-    streams_.clear();
+    for (const auto& stream : streams_) stream->Clear();
 }
 
 void tLossStatCollector::PushPacket(uint32_t now, const RTP_Packet& packet) {
@@ -87,7 +90,9 @@ void tLossStatCollector::PushPacket(uint32_t now, const RTP_Packet& packet) {
     }
     (*stream)->PushPacket(now, packet);
     if (now - lastMaintenance_ < maintenancePeriod_) return;
-    std::erase_if(streams_, [now](const auto& entry) { return entry->IsSilent(now); });
+    for (const auto& entry : streams_) {
+        if (entry->IsSilent(now)) entry->Clear();
+    }
     lastMaintenance_ = now;
     maintenancePeriod_ = random_.Between(1000, 500);
 }

@@ -11,7 +11,7 @@
 struct RTP_Packet;
 
 // What a channel sent, by payload type, so that a feedback record can be matched to the packet that
-// it names. Any thread may call.
+// it names. Any thread may call. The first packet of a payload type allocates, the others don't.
 class tLossStatCollector {
 public:
     struct Match {

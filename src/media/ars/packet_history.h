@@ -13,6 +13,8 @@ public:
         if (size_ < Capacity) ++size_;
     }
 
+    void Clear() { size_ = 0; }
+
     size_t Size() const { return size_; }
     bool IsEmpty() const { return size_ == 0; }
     const Entry& operator[](size_t age) const {

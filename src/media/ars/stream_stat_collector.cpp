@@ -37,9 +37,22 @@ public:
         SetParams(params);
     }
 
+    // Begins afresh, without taking new memory.
+    void Restart(uint32_t clockRate) {
+        clockRate_ = clockRate;
+        history_.Clear();
+        jitter_ = trend_ = 0;
+        arrivals_ = tArrivalAnalysis(clockRate);
+        periods_ = tLossPeriodEstimator(clockRate);
+        if (bursts_) bursts_->Restart();
+    }
+
     uint8_t PayloadType() const { return payloadType_; }
     uint32_t ClockRate() const { return clockRate_; }
-    bool IsSilent(uint32_t now) const { return now - history_.Newest().arrival >= kSilentMs; }
+    bool IsEmpty() const { return history_.IsEmpty(); }
+    bool IsSilent(uint32_t now) const {
+        return !IsEmpty() && now - history_.Newest().arrival >= kSilentMs;
+    }
     const tLossPeriodEstimator& Periods() const { return periods_; }
 
     void SetParams(const tArsCollectorParams& params) {
@@ -150,7 +163,7 @@ private:
     }
 
     const uint8_t payloadType_;
-    const uint32_t clockRate_;
+    uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
     double jitter_ = 0;  // in the stream's clock
     double trend_ = 0;
@@ -166,7 +179,7 @@ tStreamStatCollector::~tStreamStatCollector() = default;
 
 void tStreamStatCollector::Clear() {
     const tLockGuard guard(lock_);
-    streams_.clear();
+    for (const auto& stream : streams_) stream->Restart(stream->ClockRate());
 }
 
 void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet) {
@@ -177,14 +190,16 @@ void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RT
         stream = streams_.insert(stream,
                                  std::make_unique<Stream>(packet.payloadType, clockRate, params_));
     } else if ((*stream)->ClockRate() != clockRate) {
-        *stream = std::make_unique<Stream>(packet.payloadType, clockRate, params_);
+        (*stream)->Restart(clockRate);
     }
     reportReady_ |= (*stream)->PushPacket(now, packet);
-    if (now - lastMaintenance_ >= maintenancePeriod_) DropSilentStreams(now);
+    if (now - lastMaintenance_ >= maintenancePeriod_) ForgetSilentStreams(now);
 }
 
-void tStreamStatCollector::DropSilentStreams(uint32_t now) {
-    std::erase_if(streams_, [now](const auto& stream) { return stream->IsSilent(now); });
+void tStreamStatCollector::ForgetSilentStreams(uint32_t now) {
+    for (const auto& stream : streams_) {
+        if (stream->IsSilent(now)) stream->Restart(stream->ClockRate());
+    }
     lastMaintenance_ = now;
     maintenancePeriod_ = random_.Between(1500, 500);
 }
@@ -196,16 +211,19 @@ bool tStreamStatCollector::TakeReportReady() {
 
 uint32_t tStreamStatCollector::BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records) {
     const tLockGuard guard(lock_);
-    const size_t count = std::min(streams_.size(), records.size());
-    for (size_t i = 0; i < count; ++i) records[i] = streams_[i]->BuildRecord(now);
-    return static_cast<uint32_t>(count);
+    uint32_t count = 0;
+    for (const auto& stream : streams_) {
+        if (count == records.size()) break;
+        if (!stream->IsEmpty()) records[count++] = stream->BuildRecord(now);
+    }
+    return count;
 }
 
 bool tStreamStatCollector::GetStatistics(uint8_t payloadType,
                                          tLossPeriodEstimator::Statistics& statistics) const {
     const tLockGuard guard(lock_);
     for (const auto& stream : streams_) {
-        if (stream->PayloadType() != payloadType) continue;
+        if (stream->PayloadType() != payloadType || stream->IsEmpty()) continue;
         statistics = stream->Periods().GetStatistics();
         return true;
     }

@@ -28,17 +28,17 @@ public:
     void PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet);
     // Whether there has been news for the sender since the last call.
     bool TakeReportReady();
-    // One record for each payload type; returns their number.
+    // One record for each payload type that is heard; returns their number.
     uint32_t BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records);
     bool GetStatistics(uint8_t payloadType, tLossPeriodEstimator::Statistics& statistics) const;
     void SetParams(const tArsCollectorParams& params);
 
 private:
     class Stream;
-    void DropSilentStreams(uint32_t now);
+    void ForgetSilentStreams(uint32_t now);
 
     mutable tLock lock_{LockRank::ArsCollector, "ARS receive collector"};
-    std::vector<std::unique_ptr<Stream>> streams_;
+    std::vector<std::unique_ptr<Stream>> streams_;  // by payload type; the silent ones are empty
     tArsRandom random_;
     uint32_t lastMaintenance_;
     uint32_t maintenancePeriod_;

@@ -54,7 +54,7 @@ public:
     // lead would starve it.
     virtual bool Position(uint32_t& samples) = 0;
 
-    // The latency that Position leaves out.
+    // The latency that the last Position left out.
     virtual uint32_t ExcessLatencyMs() = 0;
 };
 

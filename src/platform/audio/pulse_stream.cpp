@@ -195,8 +195,8 @@ uint64_t PulseRenderStream::QueuedBefore(uint64_t position) const {
 uint64_t PulseRenderStream::Reached() {
     const uint64_t latency = std::min(LatencySamples(), written_);
     const uint64_t heard = written_ - latency;
-    const uint64_t heardQueued = QueuedBefore(heard);
-    while (blocks_.First() && blocks_.First()->end <= heardQueued) blocks_.FinishFirst();
+    heard_ = QueuedBefore(heard);
+    while (blocks_.First() && blocks_.First()->end <= heard_) blocks_.FinishFirst();
     ForgetSilenceBefore(heard);
     return QueuedBefore(heard + std::min(latency, ToSamples(ExcessMicroseconds())));
 }
@@ -208,9 +208,11 @@ uint64_t PulseRenderStream::ExcessMicroseconds() const {
                : 0;
 }
 
+// Not the sink's latency now: it swings with the server's own buffers, and the position never goes
+// back with it.
 uint32_t PulseRenderStream::ExcessLatencyMs() {
     const PulseLock lock(owner_.loop_);
-    return IsGone() ? 0 : uint32_t(ExcessMicroseconds() / 1000);
+    return uint32_t((reported_ - heard_) * 1000 / rate_);
 }
 
 PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate)

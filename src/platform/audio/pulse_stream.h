@@ -41,11 +41,10 @@ protected:
     const uint32_t rate_;
     pa_stream* stream_;
     PcmBlockQueue blocks_;
+    uint64_t reported_ = 0;  // the last position
 
 private:
     void Cork(bool cork);
-
-    uint64_t reported_ = 0;
 };
 
 class PulseRenderStream final : public PulseStream {
@@ -79,6 +78,7 @@ private:
     uint32_t nextOffset_ = 0;
     uint64_t queued_ = 0;
     uint64_t written_ = 0;  // with silence
+    uint64_t heard_ = 0;    // of what was queued, at the last position
     uint64_t oldSilence_ = 0;
     std::array<Silence, 64> silences_;
     uint32_t firstSilence_ = 0;

@@ -263,6 +263,6 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
     }
     ++ctx.pictures_since_stored;
     SettleRate(ctx, timestamp_us);
-    ctx.ref_request_last = store_index;
+    ctx.ref_request_last = store;
     return true;
 }

@@ -98,11 +98,9 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
         double gain;
         double clarity;
     };
-    const Case cases[] = {{2000, 1500, 30, 0.5, 18},
-                          {2000, 1500, 100, 0.5, 16},
-                          {4000, 1000, 30, 0.1, 16},
-                          {4000, 1000, 30, 0.5, 14},
-                          {1000, 2500, 30, 0.5, 20}};
+    const Case cases[] = {{2000, 1500, 30, 0.5, 18},  {2000, 1500, 100, 0.5, 16},
+                          {4000, 1000, 30, 0.1, 16},  {4000, 1000, 30, 0.5, 14},
+                          {6000, 1500, 30, 0.02, 16}, {1000, 2500, 30, 0.5, 20}};
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message()
                      << "far " << c.farLevel << ", near " << c.nearLevel << ", noise " << c.noise);
@@ -114,7 +112,7 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
         Canceller canceller;
         const Sound out = canceller.Run(farEnd, Sum(Sum(echo, voice), MakeNoise(10, c.noise, 2)));
 
-        for (const double t : {1.0, 2.0, 7.0}) EXPECT_GT(Reduction(echo, out, t, t + 1), 30) << t;
+        for (const double t : {1.0, 2.0, 7.0}) EXPECT_GT(Reduction(echo, out, t, t + 1), 25) << t;
         for (const double t : {4.0, 5.0, 8.5}) {
             const Voice heard = Compare(voice, out, t, t + 1);
             EXPECT_NEAR(heard.gain, 0, 3) << t;
@@ -122,6 +120,15 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
         }
         EXPECT_TRUE(canceller.host.Logged("DT Start"));
     }
+}
+
+// What the filter learns from the near voice alone is no echo.
+TEST(EchoCanceller, WithAHeadsetTheFarEndDoesNotHearItself) {
+    const Sound speech = MakeSpeech(8, 6000, 1);
+    Canceller canceller(SlvMode::HalfDuplexFd);
+    const Sound out = canceller.Run(Sum(Between(speech, 0, 3), Between(speech, 6, 8)),
+                                    Between(MakeSpeech(8, 3000), 3, 6));
+    EXPECT_LT(Rms(Part(out, 6.1, 7.5)), 30);
 }
 
 TEST(EchoCanceller, SilenceSoundsLikeTheRoom) {

@@ -253,9 +253,9 @@ void tGroupCoder::SetCodedBlockPatterns() {
 
 // Whether the macroblock has the vector that a skipped one would have.
 bool tGroupCoder::IsSkipVector(h264e_mb_mode mode) const {
-    return mode == h264e_mb_mode::P16x16 &&
-           *ctx_.mv_field.At(mb_.x, mb_.y) ==
-               h264e_pskip_mv(ctx_.mv_field, mb_.x, mb_.y, mb_.missing);
+    if (mode != h264e_mb_mode::P16x16) return false;
+    const h264e_mv mv = *ctx_.mv_field.At(mb_.x, mb_.y);
+    return mv == h264e_pskip_mv(ctx_.mv_field, mb_.x, mb_.y, mb_.missing, mv - mb_.mvd[0]);
 }
 
 bool HasMotion(const h264e_context& ctx) {

@@ -7,15 +7,11 @@
 
 namespace {
 
-uint32_t Sum(__m128i sad) {
-    return LowSum(sad) + HighSum(sad);
-}
-
 uint32_t Sad16x16(const uint8_t* a, const uint8_t* b) {
     __m128i sum = _mm_setzero_si128();
     for (int i = 0; i < 256; i += 16)
         sum = _mm_add_epi32(sum, _mm_sad_epu8(Load16(a + i), Load16(b + i)));
-    return Sum(sum);
+    return WholeSum(sum);
 }
 
 h264e_decision Try16x16(h264e_mb_context& mb, const uint8_t* recon, int pitch, uint32_t lambda,
@@ -91,7 +87,7 @@ uint32_t Choose4x4Modes(h264e_mb_context& mb, const uint8_t* recon, int pitch) {
             if (!(modes >> mode & 1)) continue;
             alignas(16) uint8_t prediction[16];
             h264e_intra4x4_pred_table[mode](prediction, edges);
-            const uint32_t cost = Sum(_mm_sad_epu8(wanted, Load16(prediction)));
+            const uint32_t cost = WholeSum(_mm_sad_epu8(wanted, Load16(prediction)));
             if (cost >= best) continue;
             best = cost;
             mb.intra4x4_modes[block] = uint8_t(mode);

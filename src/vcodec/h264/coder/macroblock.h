@@ -104,6 +104,9 @@ constexpr uint8_t kLambda[52] = {
     4, 4, 5, 5, 6, 7, 7, 8, 9, 10, 11, 13, 14, 16, 18, 20, 22, 25, 28, 31, 35, 39, 44, 49, 55, 61,
 };
 
+// What a DC level stands for at QP 0 to 5; it doubles with every 6.
+constexpr int kDcScale[6] = {10, 11, 13, 14, 16, 18};
+
 constexpr uint8_t kChromaQp[52] = {
     0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17,
     18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 29, 30, 31, 32, 32, 33,

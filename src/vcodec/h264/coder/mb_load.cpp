@@ -56,7 +56,7 @@ uint32_t h264e_intra_est(const h264e_mb_context& mb, uint32_t enough) {
                                     _mm_sad_epu8(_mm_and_si128(Load16(mb.src_luma + 16 * i), mask),
                                                  _mm_and_si128(neighbours(i), mask)));
             }
-            sum += 2 * (LowSum(sad) + HighSum(sad));
+            sum += 2 * WholeSum(sad);
         }
         return sum;
     };

@@ -111,5 +111,5 @@ bool h264e_is_negligible(const int16_t* coef, const h264e_quant_record& record) 
     }
     if (_mm_movemask_epi8(any_large) != 0) return false;
     const __m128i count = _mm_sad_epu8(Abs16(minus_count), _mm_setzero_si128());
-    return int(LowSum(count) + HighSum(count)) < record.zero_count;
+    return int(WholeSum(count)) < record.zero_count;
 }

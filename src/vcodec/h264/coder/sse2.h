@@ -49,6 +49,9 @@ inline uint32_t LowSum(__m128i sad) {
 inline uint32_t HighSum(__m128i sad) {
     return LowSum(_mm_unpackhi_epi64(sad, sad));
 }
+inline uint32_t WholeSum(__m128i sad) {
+    return LowSum(sad) + HighSum(sad);
+}
 
 // Rows of 4x4 blocks of 16-bit values: each register holds one row of two blocks.
 inline void TransposePairs4x4(__m128i (&r)[4]) {

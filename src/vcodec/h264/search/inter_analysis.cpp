@@ -14,6 +14,7 @@ h264e_inter_analysis::h264e_inter_analysis(h264e_context& context, h264e_mb_cont
     : ctx(context),
       mb(macroblock),
       place{4 * mb.x, 4 * mb.y},
+      predicted(Predict(0, 0, 16, 16)),
       lambda(kLambda[ctx.rc.qp]),
       vector_limit(VectorLimit(ctx.sps.level_idc)) {}
 
@@ -38,6 +39,5 @@ int h264e_inter_analysis::Sad16x16(uint16_t* quarters, h264e_mv position) {
 }
 
 int h264e_inter_analysis::DcStep() const {
-    constexpr int kDcScale[6] = {10, 11, 13, 14, 16, 18};
     return kDcScale[ctx.rc.qp % 6] << (ctx.rc.qp / 6);
 }

@@ -48,8 +48,7 @@ private:
     h264e_context& ctx_;
     h264e_mb_context& mb_;
 
-    h264e_mv skip_;       // the position of a skipped macroblock
-    h264e_mv predicted_;  // of a 16x16 partition
+    h264e_mv skip_;  // the position of a skipped macroblock
     h264e_zero_test zero_;
     uint16_t skip_sad8_[4];
 
@@ -62,8 +61,8 @@ private:
 };
 
 h264e_decision tInterDecision::Run() {
-    skip_ = a_.place + h264e_pskip_mv(ctx_.mv_field, mb_.x, mb_.y, mb_.missing);
-    predicted_ = a_.Predict(0, 0, 16, 16);
+    skip_ = a_.place + h264e_pskip_mv(ctx_.mv_field, mb_.x, mb_.y, mb_.missing,
+                                      a_.predicted - a_.place);
     best_ = skip_;
     std::fill_n(a_.positions, 4, skip_);
     std::fill_n(best8_, 4, skip_);
@@ -151,10 +150,10 @@ void tInterDecision::DecideSkip() {
 void tInterDecision::TryCandidates() {
     a_.mode = h264e_mb_mode::P16x16;
     best_sad_ = best_cost_ = int(zero_.sad);
-    TryPredicted(predicted_);
+    TryPredicted(a_.predicted);
     if (!ctx_.params.neighbour_candidates) return;
 
-    h264e_mv tried[6] = {predicted_ - a_.place};
+    h264e_mv tried[6] = {a_.predicted - a_.place};
     int count = 1;
     const auto offer = [&](h264e_mv mv) {
         if (h264e_mv_differs(a_.vector_limit, mv, {})) return;
@@ -191,7 +190,7 @@ void tInterDecision::TryPredicted(h264e_mv position) {
 void tInterDecision::TryCandidate(h264e_mv position) {
     uint16_t quarters[4];
     const int sad = a_.Sad16x16(quarters, position);
-    const int cost = sad + 2 * a_.Rate(position - predicted_);
+    const int cost = sad + 2 * a_.Rate(position - a_.predicted);
     if (cost < best_cost_) {
         best_ = position;
         best_sad_ = sad;
@@ -257,9 +256,9 @@ bool tInterDecision::RefineWhole() {
     window.ResetRanges();
     const int reloads = ctx_.params.search_effort < 0 ? 0 : 3;
     const h264e_match match = ctx_.mbfunc->fullpel_refine(window, mb_.src_luma, uint16_t(best_sad_),
-                                                          ctx_.rc.qp, predicted_, reloads);
+                                                          ctx_.rc.qp, a_.predicted, reloads);
     const h264e_mv found = RoundToSample(best_) + h264e_mv{4 * match.dx, 4 * match.dy};
-    const int cost = match.cost + a_.Rate(found - predicted_);
+    const int cost = match.cost + a_.Rate(found - a_.predicted);
     bool reload = false;
     if (cost <= best_cost_) {
         best_ = found;
@@ -344,16 +343,16 @@ h264e_mv tInterDecision::RefineWholeSubpel() {
         ctx_.mbfunc->subpel_refine16x16(mb_.src_luma, window.origin, window.plane->pitch, a_.cost);
     const h264e_mv sample{4 * window.x, 4 * window.y};
     const h264e_mv found = sample + h264e_mv{match.dx, match.dy};
-    const int found_rate = a_.Rate(found - predicted_);
+    const int found_rate = a_.Rate(found - a_.predicted);
     if (found_rate / 2 + match.cost > int(zero_.sad)) {
         // Nothing found is worth its vector.
-        const h264e_mv position = ctx_.rc.qp < kCheapVectorQp ? skip_ : predicted_;
+        const h264e_mv position = ctx_.rc.qp < kCheapVectorQp ? skip_ : a_.predicted;
         a_.Load(0, position);
         is_settled_ = true;
         a_.cost = uint16_t(zero_.sad);
         return position;
     }
-    if (found_rate + match.cost > a_.cost + a_.Rate(sample - predicted_)) return sample;
+    if (found_rate + match.cost > a_.cost + a_.Rate(sample - a_.predicted)) return sample;
     a_.cost = match.cost;
     return found;
 }
@@ -386,7 +385,7 @@ void tInterDecision::BuildPart(const h264e_partitions& parts, int p, h264e_mv po
                                                              parts.width, parts.height);
     a_.positions[p] = position;
     mb_.mvd[p] =
-        position - (parts.count == 1 ? predicted_ : a_.Predict(x, y, parts.width, parts.height));
+        position - (parts.count == 1 ? a_.predicted : a_.Predict(x, y, parts.width, parts.height));
     a_.Fill(x, y, parts.width, parts.height, position);
 }
 
@@ -402,7 +401,7 @@ void tInterDecision::MergeEqualParts() {
     a_.cost = uint16_t(total);
     if (!all_equal) return;
     a_.mode = h264e_mb_mode::P16x16;
-    mb_.mvd[0] = a_.positions[0] - a_.Predict(0, 0, 16, 16);
+    mb_.mvd[0] = a_.positions[0] - a_.predicted;
 }
 
 }  // namespace

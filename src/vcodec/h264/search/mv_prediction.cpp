@@ -43,11 +43,12 @@ h264e_mv h264e_predict_mv(const h264e_mv_field& field, int x, int y, int width, 
     return {Median(a.x, b.x, c.x), Median(a.y, b.y, c.y)};
 }
 
-h264e_mv h264e_pskip_mv(const h264e_mv_field& field, int x, int y, uint8_t missing) {
+h264e_mv h264e_pskip_mv(const h264e_mv_field& field, int x, int y, uint8_t missing,
+                        h264e_mv predicted) {
     if (missing & (kMissingLeft | kMissingTop)) return {};
     const h264e_mv* block = field.At(x, y);
     if (block[-1] == h264e_mv{} || block[-field.Pitch()] == h264e_mv{}) return {};
-    return h264e_predict_mv(field, x, y, 16, 16, missing);
+    return predicted;
 }
 
 h264e_mv h264e_neighbour_mv(const h264e_mv_field& field, int x, int y, uint8_t missing, int dx,

@@ -11,8 +11,9 @@
 // What a decoder predicts for the vector of a partition.
 h264e_mv h264e_predict_mv(const h264e_mv_field& field, int x, int y, int width, int height,
                           uint8_t missing);
-// The vector of a skipped macroblock.
-h264e_mv h264e_pskip_mv(const h264e_mv_field& field, int x, int y, uint8_t missing);
+// The vector of a skipped macroblock, from what is predicted for the whole of it.
+h264e_mv h264e_pskip_mv(const h264e_mv_field& field, int x, int y, uint8_t missing,
+                        h264e_mv predicted);
 
 // The vector of the block at an offset from a macroblock, or (0, 0).
 h264e_mv h264e_neighbour_mv(const h264e_mv_field& field, int x, int y, uint8_t missing, int dx,

@@ -27,10 +27,6 @@ __m128i Load(const uint8_t* p) {
     return Size == 16 ? Load16(p) : Load8(p);
 }
 
-uint32_t Sum(__m128i sad) {
-    return LowSum(sad) + HighSum(sad);
-}
-
 template <int Size>
 h264e_cross_sad CrossSse2(const uint8_t* current, const uint8_t* window, int pitch) {
     __m128i left = _mm_setzero_si128(), up = left, right = left, down = left;
@@ -45,7 +41,7 @@ h264e_cross_sad CrossSse2(const uint8_t* current, const uint8_t* window, int pit
         above = here;
         here = below;
     }
-    return {Sum(left), Sum(up), Sum(right), Sum(down)};
+    return {WholeSum(left), WholeSum(up), WholeSum(right), WholeSum(down)};
 }
 
 }  // namespace

@@ -29,7 +29,6 @@ h264e_mb_mode ChooseSplit(uint16_t* s, int threshold) {
 }  // namespace
 
 void h264e_mb_split_search(h264e_inter_analysis& a) {
-    const h264e_mv predicted16 = a.Predict(0, 0, 16, 16);
     const h264e_mv start = a.positions[0];
 
     const int sad16 = a.Sad16x16(a.part_sad, start);
@@ -46,7 +45,7 @@ void h264e_mb_split_search(h264e_inter_analysis& a) {
         h264e_refwin& window = a.Load(p, current, x, y);
         window.ResetRanges();
         const h264e_mv predicted = a.Predict(x, y, w, h);
-        const int start_rate = a.Rate(current - predicted16);
+        const int start_rate = a.Rate(current - a.predicted);
         const h264e_match match = a.ctx.mbfunc->fullpel_refine_mv(
             w, h, window, a.Source(x, y), a.part_sad[p], predicted + h264e_mv{4 * x, 4 * y});
         current = RoundToSample(current);
@@ -73,7 +72,7 @@ void h264e_mb_split_search(h264e_inter_analysis& a) {
 
     const bool all_equal = std::all_of(a.positions, a.positions + parts.count,
                                        [&](h264e_mv v) { return v == a.positions[0]; });
-    const int rate16 = a.Rate(start - predicted16);
+    const int rate16 = a.Rate(start - a.predicted);
     if (all_equal || sad16 + rate16 <= 3 * rate + total + 10) return;
     a.mode = mode;
     a.cost = uint16_t(total);

@@ -1,5 +1,6 @@
 #include "vcodec/h264/search/subpel_refine.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 
@@ -22,20 +23,17 @@ constexpr tDirection kDirections[4] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 // Half and quarter sample on the axis, then on the diagonal.
 using tSads = std::array<uint32_t, 4>;
 
-template <class Measure>
-h264e_match Choose(uint16_t bound, Measure measure) {
-    h264e_match best{bound, 0, 0};
-    const auto consider = [&](uint32_t sad, int dx, int dy) {
-        if (sad < best.cost) best = {uint16_t(sad), int8_t(dx), int8_t(dy)};
-    };
-    for (const tDirection& d : kDirections) {
-        const tSads sads = measure(d);
-        consider(sads[0], 2 * d.dx, 2 * d.dy);
-        consider(sads[1], d.dx, d.dy);
-        consider(sads[2], 2 * d.DiagonalX(), 2 * d.DiagonalY());
-        consider(sads[3], d.DiagonalX(), d.DiagonalY());
-    }
-    return best;
+// `sads` holds those of each direction. Of equal ones the first wins.
+h264e_match Choose(uint16_t bound, const std::array<tSads, 4>& sads) {
+    uint32_t best = UINT32_MAX;  // a sum, and its number in the low bits
+    for (uint32_t i = 0; i < 16; ++i) best = std::min(best, sads[i / 4][i % 4] << 4 | i);
+    if (best >> 4 >= bound) return {bound, 0, 0};
+
+    const tDirection& d = kDirections[best >> 2 & 3];
+    const int step = best & 1 ? 1 : 2;
+    const bool is_diagonal = best & 2;
+    return {uint16_t(best >> 4), int8_t(step * (is_diagonal ? d.DiagonalX() : d.dx)),
+            int8_t(step * (is_diagonal ? d.DiagonalY() : d.dy))};
 }
 
 tSads MeasurePlain(const uint8_t* current, const uint8_t* window, int pitch, int width, int height,
@@ -55,23 +53,43 @@ tSads MeasurePlain(const uint8_t* current, const uint8_t* window, int pitch, int
     return sads;
 }
 
+// All directions in one pass over the rows.
 template <int Width>
-tSads MeasureSse2(const uint8_t* current, const uint8_t* window, int pitch, int height,
-                  const tDirection& d) {
-    const int to_axis = d.Axis(pitch), to_partner = d.Partner(pitch);
+std::array<tSads, 4> MeasureSse2(const uint8_t* current, const uint8_t* window, int pitch,
+                                 int height) {
     const auto load = [](const uint8_t* p) { return Width == 16 ? Load16(p) : Load8(p); };
-    __m128i sums[4] = {};
+    __m128i sums[4][2] = {};  // of each direction; each register holds the halves of two sums
+    __m128i above = load(window - pitch), centre = load(window);
+    __m128i half_above = _mm_avg_epu8(centre, above);
     for (int y = 0; y < height; ++y, current += 16, window += pitch) {
-        const __m128i wanted = load(current), centre = load(window), axis = load(window + to_axis);
-        const __m128i half = _mm_avg_epu8(centre, axis);
-        const __m128i diagonal = _mm_avg_epu8(axis, load(window + to_partner));
-        sums[0] = _mm_add_epi32(sums[0], _mm_sad_epu8(wanted, half));
-        sums[1] = _mm_add_epi32(sums[1], _mm_sad_epu8(wanted, _mm_avg_epu8(centre, half)));
-        sums[2] = _mm_add_epi32(sums[2], _mm_sad_epu8(wanted, diagonal));
-        sums[3] = _mm_add_epi32(sums[3], _mm_sad_epu8(wanted, _mm_avg_epu8(centre, diagonal)));
+        const __m128i wanted = load(current), below = load(window + pitch);
+        const __m128i left = load(window - 1), right = load(window + 1);
+        const auto add = [&](__m128i& sum, __m128i half) {
+            const __m128i quarter = _mm_avg_epu8(centre, half);
+            sum = _mm_add_epi32(sum, _mm_packs_epi32(_mm_sad_epu8(half, wanted),
+                                                     _mm_sad_epu8(quarter, wanted)));
+        };
+        const __m128i half_below = _mm_avg_epu8(centre, below);
+        add(sums[0][0], half_above);
+        add(sums[0][1], _mm_avg_epu8(above, right));
+        add(sums[1][0], _mm_avg_epu8(centre, right));
+        add(sums[1][1], _mm_avg_epu8(right, below));
+        add(sums[2][0], half_below);
+        add(sums[2][1], _mm_avg_epu8(below, left));
+        add(sums[3][0], _mm_avg_epu8(centre, left));
+        add(sums[3][1], _mm_avg_epu8(left, above));
+        above = centre;
+        centre = below;
+        half_above = half_below;
     }
-    tSads sads;
-    for (size_t i = 0; i < 4; ++i) sads[i] = LowSum(sums[i]) + HighSum(sums[i]);
+    std::array<tSads, 4> sads;
+    for (size_t i = 0; i < 4; ++i) {
+        for (size_t k = 0; k < 2; ++k) {
+            const __m128i sum = _mm_add_epi32(sums[i][k], _mm_srli_epi64(sums[i][k], 32));
+            sads[i][2 * k] = LowSum(sum);
+            sads[i][2 * k + 1] = HighSum(sum);
+        }
+    }
     return sads;
 }
 
@@ -79,21 +97,20 @@ tSads MeasureSse2(const uint8_t* current, const uint8_t* window, int pitch, int 
 
 h264e_match h264e_subpel_refine16x16_plain(const uint8_t* current, const uint8_t* window, int pitch,
                                            uint16_t bound) {
-    return Choose(bound, [=](const tDirection& d) {
-        return MeasurePlain(current, window, pitch, 16, 16, d);
-    });
+    std::array<tSads, 4> sads;
+    for (size_t i = 0; i < 4; ++i) {
+        sads[i] = MeasurePlain(current, window, pitch, 16, 16, kDirections[i]);
+    }
+    return Choose(bound, sads);
 }
 
 h264e_match h264e_subpel_refine16x16_sse2(const uint8_t* current, const uint8_t* window, int pitch,
                                           uint16_t bound) {
-    return Choose(
-        bound, [=](const tDirection& d) { return MeasureSse2<16>(current, window, pitch, 16, d); });
+    return Choose(bound, MeasureSse2<16>(current, window, pitch, 16));
 }
 
 h264e_match h264e_subpel_refine_part(int32_t width, int32_t height, const uint8_t* current,
                                      const uint8_t* window, int pitch, uint16_t bound) {
-    return Choose(bound, [=](const tDirection& d) {
-        return width == 16 ? MeasureSse2<16>(current, window, pitch, height, d)
-                           : MeasureSse2<8>(current, window, pitch, height, d);
-    });
+    return Choose(bound, width == 16 ? MeasureSse2<16>(current, window, pitch, height)
+                                     : MeasureSse2<8>(current, window, pitch, height));
 }

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
+#include "vcodec/h264/coder/macroblock.h"
 #include "vcodec/h264/coder/sse2.h"
 
 namespace {
-
-constexpr int kDcScale[6] = {10, 11, 13, 14, 16, 18};
 
 constexpr uint8_t kLargeSum[52] = {
     0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  2,  2,
@@ -17,32 +16,32 @@ struct tSads {
     int total, largest;
 };
 
+// Adds neighbouring 16-bit values.
+__m128i AddPairs(__m128i v) {
+    return _mm_madd_epi16(v, _mm_set1_epi16(1));
+}
+
 // Differences of the sixteen 4x4 blocks.
 tSads Measure(const uint8_t* prediction, int pitch, const uint8_t* source, uint16_t* quarters) {
-    const __m128i zero = _mm_setzero_si128(), ones = _mm_set1_epi16(1);
-    tSads result{};
-    std::fill_n(quarters, 4, uint16_t(0));
+    const __m128i zero = _mm_setzero_si128();
+    __m128i halves[2] = {zero, zero}, largest = zero;
     for (int row = 0; row < 4; ++row) {
         __m128i left = zero, right = zero;
         for (int y = 0; y < 4; ++y, prediction += pitch, source += 16) {
-            const __m128i a = Load16(prediction);
-            const __m128i b = Load16(source);
-            const __m128i d = AbsDifference8(a, b);
+            const __m128i d = AbsDifference8(Load16(prediction), Load16(source));
             left = _mm_add_epi16(left, _mm_unpacklo_epi8(d, zero));
             right = _mm_add_epi16(right, _mm_unpackhi_epi8(d, zero));
         }
-        alignas(16) int halves[8];
-        Store16(halves, _mm_madd_epi16(left, ones));
-        Store16(halves + 4, _mm_madd_epi16(right, ones));
-        for (int column = 0; column < 4; ++column) {
-            const int sad = halves[2 * column] + halves[2 * column + 1];
-            uint16_t& quarter = quarters[row / 2 * 2 + column / 2];
-            quarter = uint16_t(quarter + sad);
-            result.total += sad;
-            result.largest = std::max(result.largest, sad);
-        }
+        const __m128i blocks = AddPairs(_mm_packs_epi32(AddPairs(left), AddPairs(right)));
+        halves[row / 2] = _mm_add_epi32(halves[row / 2], blocks);
+        largest = _mm_max_epi16(largest, blocks);
     }
-    return result;
+    alignas(16) int quarter[4], most[4];
+    Store16(quarter, AddPairs(_mm_packs_epi32(halves[0], halves[1])));
+    Store16(most, largest);
+    std::copy_n(quarter, 4, quarters);
+    return {quarter[0] + quarter[1] + quarter[2] + quarter[3],
+            std::max({most[0], most[1], most[2], most[3]})};
 }
 
 }  // namespace
