@@ -558,9 +558,10 @@ typedef struct tZelAudioStatistics {
     float maximum_delay;  /* ms */
     uint32_t collapses;   /* late packets came after all */
     uint32_t collapsed;   /* and brought so many frames too many */
-    uint32_t round_trip;  /* ms, smoothed */
-    uint32_t report_trip; /* the same with the other end's own delay; 0xFFFFFFFF unknown */
-    uint32_t silence;     /* ms since the participant was last heard */
+    uint32_t round_trip;  /* ms, smoothed; 0xFFFFFFFF unknown, as long as the rate doesn't adapt */
+    uint32_t report_trip; /* the same with the other end's own delay */
+    uint32_t silence;     /* ms without a packet before the first sound, then 0; tZelAliveTimeouts
+                           * tells when a participant falls silent */
     /* Bursts of lost packets, times in ms; the last two of each three are distances to the mean. */
     uint32_t bursts;
     uint32_t burst_interval;

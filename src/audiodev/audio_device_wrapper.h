@@ -71,7 +71,7 @@ private:
         uint32_t lastPaired = 0;    // the render buffer of the last recorded one
         uint32_t putBackDelay = 0;  // buffers between being read and being used again
         uint32_t processed = 0;     // no more than putBackDelay + 1
-        uint32_t outOfSync = 0;  // buffers in a row
+        uint32_t outOfSync = 0;     // buffers in a row
     };
 
     int32_t Prefill();

@@ -122,11 +122,10 @@ void tJitterBuffer::NoteKey(uint16_t sequence) {
     if (std::find(keys_.begin(), end, sequence) == end) keys_[keyCount_++ % keys_.size()] = sequence;
 }
 
-uint32_t tJitterBuffer::LostInGap() const {
-    const uint32_t gap = Gap();
+uint32_t tJitterBuffer::LostAfter(uint16_t sequence, uint32_t missing) const {
     const auto end = keys_.begin() + std::min<ptrdiff_t>(keyCount_, keys_.size());
-    const auto isInGap = [&](uint16_t key) { return uint16_t(key - lastPlayed_ - 1) < gap; };
-    return gap - std::min(gap, uint32_t(std::count_if(keys_.begin(), end, isInGap)));
+    const auto isMissing = [&](uint16_t key) { return uint16_t(key - sequence - 1) < missing; };
+    return missing - std::min(missing, uint32_t(std::count_if(keys_.begin(), end, isMissing)));
 }
 
 tPooledPacket tJitterBuffer::Pop() {

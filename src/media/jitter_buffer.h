@@ -40,7 +40,10 @@ public:
     uint32_t Gap() const;
     // A key's packet takes a number of the voice's: it is missing from it, but not lost.
     void NoteKey(uint16_t sequence);
-    uint32_t LostInGap() const;
+    uint32_t LostInGap() const { return LostAfter(lastPlayed_, Gap()); }
+    // Of the `missing` packets behind this one.
+    uint32_t LostAfter(uint16_t sequence, uint32_t missing) const;
+    uint16_t LastPlayed() const { return lastPlayed_; }
     // Takes the front away; Retire keeps it for rebuilding others.
     tPooledPacket Pop();
     void Retire(tPooledPacket packet);

@@ -18,6 +18,7 @@ constexpr uint32_t kGapMemory = 5 * kSecond;
 constexpr uint32_t kPatience = 3 * kSecond;  // before a delay that is too long is shortened
 constexpr uint32_t kTolerance = 160;
 constexpr uint32_t kMaxConcealed = 64;
+constexpr uint16_t kLongestOutage = 6000;  // packets; behind more there is another stream
 constexpr uint32_t kFast = 115, kNormal = tPlayoutRateAdapter::kNormalSpeed, kSlow = 85;
 constexpr size_t kRecoveryPackets = 8;
 
@@ -68,6 +69,7 @@ void tParticipantPlayout::Reset(bool resetDecoder) {
     concealedFrames_ = 0;
     codecFecCountdown_ = 0;
     gapSince_.reset();
+    outageSince_.reset();
     tooLongSince_.reset();
     decodedTimestamp_.reset();
     if (!IsAdaptive()) adapter_.reset();
@@ -216,7 +218,9 @@ bool tParticipantPlayout::Conceal() {
     if (++concealedFrames_ > kMaxConcealed) {
         LogPrintfSafe(log_, kLogWarnings,
                       "Participant %u: Maximum PLC calls count exceeded. Reinitialize", participantId_);
+        const uint16_t lastPlayed = jitter_.LastPlayed();
         Reset(true);
+        outageSince_ = lastPlayed;
     }
     return samples > 0;
 }
@@ -260,6 +264,11 @@ void tParticipantPlayout::CountGap(const RTP_Packet& next) {
 
 bool tParticipantPlayout::DecodeNext() {
     tPooledPacket packet = jitter_.Pop();
+    if (outageSince_) {
+        const uint16_t missing = uint16_t(packet->sequence - *outageSince_ - 1);
+        if (missing < kLongestOutage) jitter_.CountLost(jitter_.LostAfter(*outageSince_, missing));
+        outageSince_.reset();
+    }
     playTimestamp_ = Timestamp(*packet);
     decodedTimestamp_ = playTimestamp_;
     decodedAtMs_ = clock_.TickMs();

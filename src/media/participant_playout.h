@@ -105,6 +105,7 @@ private:
     uint32_t maximumDelay_ = kMinimumDelay;
     uint32_t codecFecCountdown_ = 0;  // calls of Playout
     std::optional<uint32_t> gapSince_;
+    std::optional<uint16_t> outageSince_;  // the last packet before everything stopped
     std::optional<uint32_t> tooLongSince_;
     uint32_t savedDelay_ = 0;  // the target before the last reset
     uint32_t resetTime_ = 0;

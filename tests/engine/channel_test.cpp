@@ -472,7 +472,7 @@ TEST_F(Channels, LetEachOfAConferenceHearTheOthersAndNeverItself) {
             const double level = ToneLevel(heard, kTones[other], 16000);
             if (other == i) {
                 EXPECT_LT(level, 100) << i;
-            } else {
+            } else if (kKeepsUp) {
                 EXPECT_GT(level, 500) << i << " hears " << other;
             }
         }

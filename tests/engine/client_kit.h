@@ -19,6 +19,13 @@
 
 #include "zelaudiolib.h"
 
+// Whether sound can be expected to arrive whole: the thread sanitizer makes a busy machine too slow.
+#if defined(__SANITIZE_THREAD__)
+inline constexpr bool kKeepsUp = false;
+#else
+inline constexpr bool kKeepsUp = true;
+#endif
+
 // Every notification that the engine posts while this object lives.
 class Notifications {
 public:

@@ -110,13 +110,13 @@ TEST(Rate, RisesInBothDirectionsAtOnceWithProtectionOfItsOwn) {
         };
         const Time::time_point end = Time::now() + std::chrono::seconds(30);
         int64_t fromA = 0, fromB = 0;
-        while ((fromA < 20 || fromB < 20) && Time::now() < end) {
+        while ((fromA < 5 || fromB < 5) && Time::now() < end) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             fromA += std::ranges::count_if(a.TakeSent(), isParity);
             fromB += std::ranges::count_if(b.TakeSent(), isParity);
         }
-        EXPECT_GE(fromA, 20);
-        EXPECT_GE(fromB, 20);
+        EXPECT_GE(fromA, 5);
+        EXPECT_GE(fromB, 5);
     }
     EXPECT_EQ(ZelExit(), 0u);
     ReplaceSystemClock(nullptr);

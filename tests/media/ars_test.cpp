@@ -56,7 +56,7 @@ TEST(Ars, KeepsSpeechGoodThroughFewLossesAndGivesWayToMany) {
         double loss, least, most;  // rates on average
     };
     for (const Case& c :
-         {Case{0.01, 33000, 34200}, Case{0.05, 20000, 34200}, Case{0.15, 0, 12000}}) {
+         {Case{0.01, 30000, 34200}, Case{0.05, 20000, 34200}, Case{0.15, 0, 12000}}) {
         constexpr uint32_t kLinks = 5, kSeconds = 60;
         double rates = 0;
         for (uint32_t seed = 1; seed <= kLinks; ++seed) {

@@ -159,6 +159,21 @@ TEST_F(DecoderTest, ASourceThatStopsIsConcealedAndThenSilent) {
     EXPECT_EQ(Listen(1).back(), 30000);
 }
 
+TEST_F(DecoderTest, WhatAnOutageSwallowedIsLost) {
+    Start(1, 1);
+    Listen(100);
+    Push(101);
+    Push(102);
+    EXPECT_EQ(Listen(1).back(), 101);
+    EXPECT_EQ(Counters().lost, 99u);
+    // A sender that was silent has lost nothing.
+    Listen(100);
+    Push(103);
+    Push(104);
+    Listen(2);
+    EXPECT_EQ(Counters().lost, 99u);
+}
+
 TEST_F(DecoderTest, ConcealmentSwitchedOffBeforeTheFirstPacketStaysOff) {
     tParticipantParams off;
     off.mask = tParticipantParams::kLossConcealment;
