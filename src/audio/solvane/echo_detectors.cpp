@@ -33,8 +33,12 @@ void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& leve
     const int residual = levels.GetResidual();
     const bool unexplained =
         0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
+    // Louder than an echo can be; or the filter, good until now, took less than half of it away,
+    // and it isn't one of those faint echoes that no filter finds.
+    const int farPeak = levels.GetFarPeak();
+    const bool notTaken = residual > levels.GetNear() / 2 && residual > farPeak / 16;
     const bool beyondEcho =
-        residual > levels.GetFarPeak() / 3 || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
+        residual > farPeak / 3 || notTaken || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
     const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho || !farLoud_;
     if (unexplained && residual > threshold && beyondEcho && lowBand) {
         HoldDoubleTalk();

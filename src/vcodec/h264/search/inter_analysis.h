@@ -12,7 +12,7 @@ struct h264e_inter_analysis {
 
     h264e_context& ctx;
     h264e_mb_context& mb;
-    const h264e_mv place;  // of the macroblock, as a position
+    const h264e_mv place;      // of the macroblock, as a position
     const h264e_mv predicted;  // for the whole macroblock
     const int lambda;
     const int vector_limit;

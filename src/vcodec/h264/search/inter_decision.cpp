@@ -61,8 +61,8 @@ private:
 };
 
 h264e_decision tInterDecision::Run() {
-    skip_ = a_.place + h264e_pskip_mv(ctx_.mv_field, mb_.x, mb_.y, mb_.missing,
-                                      a_.predicted - a_.place);
+    skip_ = a_.place +
+            h264e_pskip_mv(ctx_.mv_field, mb_.x, mb_.y, mb_.missing, a_.predicted - a_.place);
     best_ = skip_;
     std::fill_n(a_.positions, 4, skip_);
     std::fill_n(best8_, 4, skip_);

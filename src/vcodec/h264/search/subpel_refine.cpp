@@ -66,8 +66,8 @@ std::array<tSads, 4> MeasureSse2(const uint8_t* current, const uint8_t* window, 
         const __m128i left = load(window - 1), right = load(window + 1);
         const auto add = [&](__m128i& sum, __m128i half) {
             const __m128i quarter = _mm_avg_epu8(centre, half);
-            sum = _mm_add_epi32(sum, _mm_packs_epi32(_mm_sad_epu8(half, wanted),
-                                                     _mm_sad_epu8(quarter, wanted)));
+            sum = _mm_add_epi32(
+                sum, _mm_packs_epi32(_mm_sad_epu8(half, wanted), _mm_sad_epu8(quarter, wanted)));
         };
         const __m128i half_below = _mm_avg_epu8(centre, below);
         add(sums[0][0], half_above);
