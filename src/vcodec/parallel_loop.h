@@ -6,7 +6,6 @@
 #include <type_traits>
 #include <vector>
 
-#include "platform/event.h"
 #include "platform/thread.h"
 
 // Runs the same function for several indexes at once, on a few threads of its own that sleep in
@@ -15,6 +14,7 @@ class tParallelLoop {
 public:
     // The caller counts as one of the threads. 0 = one for each processor, at most 8.
     explicit tParallelLoop(int threads = 0);
+    ~tParallelLoop();
 
     // Calls function(index) for 0 to count - 1 and returns when all are done. The caller takes part
     // from the start, so that on a busy machine it doesn't wait for threads that get no processor.
@@ -31,13 +31,10 @@ public:
 
 private:
     using tCall = void (*)(const void* context, int index);
-    struct tWorker {
-        Event start{Event::Reset::Automatic};
-        std::unique_ptr<tFunctionThread> thread;
-    };
 
+    void Work();
     void RunAll(int count, tCall call, const void* context);
-    bool RunWhatIsLeft();
+    void RunWhatIsLeft();
 
     // Indexes that nobody has taken yet. Who takes one may read the call until it is done.
     std::atomic<int> left_{0};
@@ -45,6 +42,8 @@ private:
     tCall call_ = nullptr;
     const void* context_ = nullptr;
 
-    Event done_{Event::Reset::Automatic};
-    std::vector<std::unique_ptr<tWorker>> workers_;
+    // The threads sleep until it changes; one call of the system wakes them all.
+    std::atomic<uint32_t> round_{0};
+    std::atomic<bool> is_ending_{false};
+    std::vector<std::unique_ptr<tFunctionThread>> workers_;
 };

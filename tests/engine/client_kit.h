@@ -101,7 +101,7 @@ inline void WriteWave(const std::string& path, const std::vector<int16_t>& sampl
 inline std::vector<int16_t> ReadWave(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
-    if (bytes.size() < 44) return {};
+    if (bytes.size() <= 44) return {};
     std::vector<int16_t> samples((bytes.size() - 44) / 2);
     std::memcpy(samples.data(), bytes.data() + 44, samples.size() * 2);
     return samples;

@@ -15,7 +15,6 @@ constexpr int16_t kNoiseFloor = 8191;
 constexpr int16_t kNoiseFloorLowered = 4095;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
-constexpr int kFilterGainBlocks = 32;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
 
 const char* GetName(SlvMode mode) {
@@ -201,8 +200,7 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     ControlAdaptation();
     Adapt();
     // Where there is no echo, with a headset say, near speech makes the filter learn one.
-    filterGain_ += (sums_.nearEnd - sums_.mainError - filterGain_) / kFilterGainBlocks;
-    if (filterGain_ < 0) {
+    if (sums_.mainError > sums_.nearEnd) {
         for (size_t k = 0; k < kBins; ++k) errors_[k] = Difference(spectra_.nearEnd[k], {});
     }
     SuppressNoise();

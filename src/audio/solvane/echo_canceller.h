@@ -120,7 +120,6 @@ private:
     tSpectrum heard_{};  // the output before the residual echo is suppressed, which would hide the
                          // near voice
     tEchoDetectors::tSums sums_;
-    int64_t filterGain_ = 0;  // by how much the filter lowers the power, smoothed
 
     // The raw sound that belongs to the output.
     std::array<int16_t, tSpectrumAnalyser::kFrame> farDelay_{};

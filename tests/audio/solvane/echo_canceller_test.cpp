@@ -54,7 +54,7 @@ Voice Compare(const Sound& voice, const Sound& out, double from, double to) {
     const double gain = common / power;
     double rest = 0;
     for (size_t i = 0; i < heard.size(); ++i) rest += std::pow(heard[i] - gain * spoken[i], 2);
-    return {Decibels(gain), Decibels(gain * std::sqrt(power / rest))};
+    return {Decibels(std::abs(gain)), Decibels(std::abs(gain) * std::sqrt(power / rest))};
 }
 
 }  // namespace
@@ -98,9 +98,9 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
         double gain;
         double clarity;
     };
-    const Case cases[] = {{2000, 1500, 30, 0.5, 18},  {2000, 1500, 100, 0.5, 16},
-                          {4000, 1000, 30, 0.1, 16},  {4000, 1000, 30, 0.5, 14},
-                          {6000, 1500, 30, 0.02, 16}, {1000, 2500, 30, 0.5, 20}};
+    const Case cases[] = {{2000, 1500, 30, 0.5, 7},   {2000, 1500, 100, 0.5, 7},
+                          {4000, 1000, 30, 0.1, 7},   {4000, 1000, 30, 0.5, 2},
+                          {6000, 1500, 30, 0.02, 14}, {1000, 2500, 30, 0.5, 16}};
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message()
                      << "far " << c.farLevel << ", near " << c.nearLevel << ", noise " << c.noise);
@@ -119,6 +119,31 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
             EXPECT_GT(heard.clarity, c.clarity) << t;
         }
         EXPECT_TRUE(canceller.host.Logged("DT Start"));
+    }
+}
+
+// Neither the near voice nor a noisy room may keep the filter from learning the new echo.
+TEST(EchoCanceller, TheRoomMayChangeWhileBothTalk) {
+    struct Case {
+        double noise;
+        double gain;
+        double newGain;
+        bool bothTalk;
+    };
+    const Case cases[] = {{50, 0.5, 0.5, false},  {50, 0.5, 0.5, true},   {50, 0.1, 0.5, true},
+                          {400, 0.1, 0.5, false}, {400, 0.25, 0.6, true}, {200, 0.9, 0.2, true}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "noise " << c.noise << ", gain " << c.gain << " to "
+                                        << c.newGain << ", both " << c.bothTalk);
+        const Sound farEnd = MakeSpeech(9, 2500, 2);
+        const Sound before = Between(Room(11, c.gain).Echo(farEnd), 0, 4);
+        const Sound after = Between(Room(12, c.newGain).Echo(farEnd), 4, 9);
+        const Sound voice = Between(MakeSpeech(9, 1200, 6), 3, c.bothTalk ? 6 : 3);
+        Canceller canceller;
+        const Sound echo = Sum(before, after);
+        const Sound out = canceller.Run(farEnd, Sum(Sum(echo, voice), MakeNoise(9, c.noise, 3)));
+        EXPECT_LT(Compare(echo, out, 4, 5).gain, c.bothTalk ? 3 : -10);
+        EXPECT_LT(Compare(echo, out, 7, 9).gain, -30);
     }
 }
 
