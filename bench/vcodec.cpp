@@ -6,6 +6,8 @@
 #include "vcodec/scene.h"
 
 // Each round handles one CIF picture of a call at 25 pictures a second and 300 kbit/s.
+// To compare encoding with decoding, interleave them, as the machine's speed drifts:
+//     --benchmark_repetitions=20 --benchmark_enable_random_interleaving=true
 
 namespace {
 

@@ -25,8 +25,8 @@ void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& leve
                                       const tTuning& tuning) {
     // Once the second filter is ten times better, it was not a voice that misled the main one: the
     // room has changed, and the main filter must learn it.
-    secondAllowed_ = firstStage_ && sums.nearEnd / 3 > sums.echo &&
-                     sums.mainError / 10 < sums.secondError;
+    secondAllowed_ =
+        firstStage_ && sums.nearEnd / 3 > sums.echo && sums.mainError / 10 < sums.secondError;
 
     const double threshold = Threshold(levels, tuning);
     ++(doubleTalk_ ? doubleTalkBlocks_ : quietBlocks_);
