@@ -449,7 +449,8 @@ ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* st
 ZEL_API uint32_t ZelaudioStopChannel(uint32_t channel);
 ZEL_API uint32_t ZelVideoStopChannel(uint32_t channel);
 
-/* A packet that the client's own transport has received (ZEL_PACKET_...). 1: it was refused. */
+/* A packet that the client's own transport has received (ZEL_PACKET_...). 1: it was refused, or the
+ * channel isn't started. */
 ZEL_API uint32_t ZelaudioPushMediaPacket(uint32_t channel, uint32_t kind, const void* packet,
                                          uint32_t length);
 ZEL_API uint32_t ZelVideoPushMediaPacket(uint32_t channel, uint32_t kind, const void* packet,

@@ -101,6 +101,8 @@ uint32_t tMediaChannel::PushMediaPacket(uint32_t kind, std::span<const uint8_t> 
     const tLockGuard guard(lock_);
     if (kinds_ == 0) return ZEL_NO_CHANNEL;
     if (packet.empty()) return ZEL_FAILED;  // nothing for the client's cipher either
+    // After a stop nobody is announced any more, however long the client's network goes on.
+    if (!transport_) return ZEL_FAILED;
     // The session works in place, and the client's bytes are not ours to change.
     pushed_.assign(packet.begin(), packet.end());
     const bool taken = kind == ZEL_PACKET_RTP ? session_.ReceiveRtp({}, pushed_)

@@ -187,6 +187,11 @@ TEST_F(Channels, TellWhatHappensInOrderAndEncipherWhatTheySend) {
                                                   ZEL_EVENT_FIRST_JOINED, 0, ZEL_EVENT_LEFT,
                                                   ZEL_EVENT_STOPPED}));
     EXPECT_EQ(b.released, 1u);
+    // Nor does what the other end still sends announce it again.
+    Sleep(100);
+    uint32_t count = 1;
+    EXPECT_EQ(ZelaudioGetParticipantCount(b.channel, &count), 0u);
+    EXPECT_EQ(count, 0u);
     zelSetNotificationHandler(nullptr, nullptr);
 }
 
