@@ -26,13 +26,8 @@ void tParallelLoop::Work() {
         round_.wait(seen);
         seen = round_;
         if (is_ending_) return;
-        WakeAnother();
         RunWhatIsLeft();
     }
-}
-
-void tParallelLoop::WakeAnother() {
-    if (left_ > 1) round_.notify_one();
 }
 
 void tParallelLoop::RunWhatIsLeft() {
@@ -51,8 +46,10 @@ void tParallelLoop::RunAll(int count, tCall call, const void* context) {
     context_ = context;
     unfinished_.store(count, std::memory_order_relaxed);
     left_.store(count, std::memory_order_release);
-    ++round_;
-    WakeAnother();
+    if (count > 1 && !workers_.empty()) {
+        ++round_;
+        round_.notify_all();
+    }
     RunWhatIsLeft();
     while (const int unfinished = unfinished_.load(std::memory_order_acquire)) {
         unfinished_.wait(unfinished, std::memory_order_acquire);

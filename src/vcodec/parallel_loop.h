@@ -34,7 +34,6 @@ private:
 
     void Work();
     void RunAll(int count, tCall call, const void* context);
-    void WakeAnother();
     void RunWhatIsLeft();
 
     // Indexes that nobody has taken yet. Who takes one may read the call until it is done.
