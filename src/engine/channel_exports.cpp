@@ -496,9 +496,7 @@ uint32_t WithHook(uint32_t handle, uint32_t id, Call&& call) {
     return WithEngine([&](tMediaEngine& engine) -> uint32_t {
         tAudioDataHook* hook = nullptr;
         if (handle == 0) {
-            tEngineAudio* const audio = engine.GetAudio();
-            if (!audio) return ZEL_NO_ENGINE;
-            hook = audio->GetAudioDataHook(id);
+            hook = engine.GetAudio().GetAudioDataHook(id);
         } else {
             const auto channel = engine.FindChannel(handle);
             if (!channel) return ZEL_NO_CHANNEL;

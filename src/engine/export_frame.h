@@ -43,11 +43,7 @@ uint32_t WithEngine(Call&& call) {
 
 template <typename Call>
 uint32_t WithAudio(Call&& call) {
-    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
-        tEngineAudio* const audio = engine.GetAudio();
-        if (!audio) return ZEL_NO_ENGINE;
-        return call(*audio);
-    });
+    return WithEngine([&](tMediaEngine& engine) -> uint32_t { return call(engine.GetAudio()); });
 }
 
 template <typename Call>

@@ -26,8 +26,7 @@ uint32_t tMediaChannel::Open(uint32_t kind) {
     const tLockGuard guard(lock_);
     kinds_ = kind;
     if (IsAudio()) {
-        tEngineAudio* const part = engine_.GetAudio();
-        tiExtendedIO* const io = part ? part->GetExtendedIO() : nullptr;
+        tiExtendedIO* const io = engine_.GetAudio().GetExtendedIO();
         if (!io) {
             log_.Print(kLogErrors, "Can't get Solvane control, err = %X", ZEL_NO_ENGINE);
             return ZEL_NO_ENGINE;
@@ -205,12 +204,12 @@ uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKno
 }
 
 uint32_t tMediaChannel::StartAudio() {
-    if (const uint32_t result = engine_.GetAudio()->Start()) {
+    if (const uint32_t result = engine_.GetAudio().Start()) {
         log_.Print(kLogErrors, "Can't start AudioEngine, err = %X", result);
         return result;
     }
     state_ |= kAudioStarted;
-    if (IsLive()) engine_.GetAudio()->CountLiveChannel(true);
+    if (IsLive()) engine_.GetAudio().CountLiveChannel(true);
     log_.Print(kLogFull, "AudioEngine successfully started");
     if (!sendThread_.Start()) {
         log_.Print(kLogErrors, "Can't start sending thread");
@@ -234,8 +233,8 @@ void tMediaChannel::Stop() {
 
     const bool wasStarted = IsStarted();
     if (state_ & kAudioStarted) {
-        engine_.GetAudio()->Stop();
-        if (IsLive()) engine_.GetAudio()->CountLiveChannel(false);
+        engine_.GetAudio().Stop();
+        if (IsLive()) engine_.GetAudio().CountLiveChannel(false);
     }
     state_ = 0;
 
@@ -269,7 +268,7 @@ uint32_t tMediaChannel::SetMute(bool mute) {
     }
     state_ ^= kMuted;
     if ((state_ & kAudioStarted) == 0) return ZEL_OK;
-    if ((state_ & kHeld) == 0) engine_.GetAudio()->CountLiveChannel(!mute);
+    if ((state_ & kHeld) == 0) engine_.GetAudio().CountLiveChannel(!mute);
     if (!mute && audio_.IsArsEnabled()) {
         const tLockGuard session(session_.GetLock());
         engine_.GetArs().ResetLossStats(handle_);
@@ -291,7 +290,7 @@ uint32_t tMediaChannel::SetHold(bool hold) {
     // Until the timestamps have moved, in both directions, the encode thread sends nothing.
     state_ |= kHeld;
     if (state_ & kAudioStarted) {
-        if ((state_ & kMuted) == 0) engine_.GetAudio()->CountLiveChannel(!hold);
+        if ((state_ & kMuted) == 0) engine_.GetAudio().CountLiveChannel(!hold);
         if (hold) {
             tClockInfo clock;
             const bool known = audio_.Encoder().GetClockInfo(clock);

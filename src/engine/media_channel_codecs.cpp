@@ -179,7 +179,7 @@ uint32_t tMediaChannel::FindCodecByName(const char* name, uint32_t payloadType, 
         codecType = CT_APPLICATION + payloadType;
         return ZEL_OK;
     }
-    return engine_.GetAudio()->FindCodecByName(name, codecType);
+    return engine_.GetAudio().FindCodecByName(name, codecType);
 }
 
 const char* tMediaChannel::GetPayloadName(uint32_t codecType) {
@@ -193,7 +193,7 @@ const char* tMediaChannel::GetPayloadName(uint32_t codecType) {
 uint32_t tMediaChannel::GetDecoderPayload(const char* codec, uint8_t& payloadType) {
     payloadType = kNoPayloadType;
     uint32_t codecType = 0;
-    if (const uint32_t result = engine_.GetAudio()->FindCodecByName(codec, codecType)) return result;
+    if (const uint32_t result = engine_.GetAudio().FindCodecByName(codec, codecType)) return result;
     tPayloadLists lists;
     const tLockGuard guard(lock_);
     const auto* const item = GetPayloadLists(lists) ? FindCodec(lists.Peer(), codecType) : nullptr;

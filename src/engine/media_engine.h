@@ -48,7 +48,7 @@ public:
     tNotificationControl& GetNotifications() { return notifications_; }
     tMessageHub& GetMessages() { return messages_; }
     tObjectRegistry& GetObjects() { return objects_; }
-    tEngineAudio* GetAudio() { return &audio_; }
+    tEngineAudio& GetAudio() { return audio_; }
     tArsCoordinator& GetArs() { return ars_; }
 
     // Ends the players and recorders that are bound to a channel.

@@ -5,7 +5,7 @@
 #include "engine/media_engine.h"
 
 uint32_t tStreamPlayer::Create(tMediaEngine& engine, const tZelPlayer& params, uint32_t& id) {
-    tiExtendedIO* const io = engine.GetAudio() ? engine.GetAudio()->GetExtendedIO() : nullptr;
+    tiExtendedIO* const io = engine.GetAudio().GetExtendedIO();
     if (!io) return ZEL_NO_ENGINE;
     const auto player = std::make_shared<tStreamPlayer>(engine, params);
     // Registered first, so that what it reports from the audio thread has its id.

@@ -27,8 +27,9 @@ void tStreamPump::Remove(const tStreamRecorder& recorder) {
     std::erase_if(recorders_, [&](const auto& r) { return r.get() == &recorder; });
     const bool last = recorders_.empty();
     const bool wait = stepping_ == &recorder && !IsCurrent();
+    const uint32_t ended = stepsEnded_;
     guard.unlock();
-    if (wait) stepDone_.Wait();
+    if (wait) stepsEnded_.wait(ended);
     if (last) Stop();
 }
 
@@ -50,7 +51,6 @@ std::shared_ptr<tStreamRecorder> tStreamPump::TakeNext(size_t& count) {
     if (recorders_.empty()) return nullptr;
     std::rotate(recorders_.begin(), recorders_.begin() + 1, recorders_.end());
     stepping_ = recorders_.back().get();
-    stepDone_.Clear();
     return recorders_.back();
 }
 
@@ -68,8 +68,9 @@ void tStreamPump::ThreadProc() {
         {
             const tLockGuard guard(lock_);
             stepping_ = nullptr;
-            stepDone_.Set();
+            ++stepsEnded_;
         }
+        stepsEnded_.notify_all();
         wait = idle >= count ? kIdleMs : 0;
         if (wait) idle = 0;
     }

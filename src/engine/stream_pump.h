@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <deque>
 #include <memory>
 
@@ -26,5 +28,5 @@ private:
     tLock lock_{LockRank::PumpList, "recorder list"};
     std::deque<std::shared_ptr<tStreamRecorder>> recorders_;
     const tStreamRecorder* stepping_ = nullptr;
-    Event stepDone_{Event::Reset::Manual, true};
+    std::atomic<uint32_t> stepsEnded_{0};
 };

@@ -4,12 +4,12 @@
 #include "engine/stream_pump.h"
 
 uint32_t tStreamRecorder::Create(tMediaEngine& engine, const tZelRecorder& params, uint32_t& id) {
-    tiExtendedIO* const io = engine.GetAudio() ? engine.GetAudio()->GetExtendedIO() : nullptr;
+    tiExtendedIO* const io = engine.GetAudio().GetExtendedIO();
     if (!io) return ZEL_NO_ENGINE;
     const auto recorder = std::make_shared<tStreamRecorder>(engine, params);
     if (const uint32_t result = recorder->Open(*io, params)) return result;
     const uint32_t newId = engine.GetObjects().Register(recorder);
-    if (!engine.GetAudio()->GetStreamPump().Add(recorder)) {
+    if (!engine.GetAudio().GetStreamPump().Add(recorder)) {
         recorder->sink_->ForgetClient();
         recorder->Stop();
         return ZEL_FAILED;
@@ -20,7 +20,7 @@ uint32_t tStreamRecorder::Create(tMediaEngine& engine, const tZelRecorder& param
 
 tStreamRecorder::tStreamRecorder(tMediaEngine& engine, const tZelRecorder& params)
     : tApiObject(kType),
-      pump_(engine.GetAudio()->GetStreamPump()),
+      pump_(engine.GetAudio().GetStreamPump()),
       notifications_(engine.GetNotifications()),
       paused_((params.mask & ZEL_RECORDER_PAUSED) && params.paused),
       target_(params.mask & ZEL_RECORDER_TARGET ? params.target : uint32_t{ZEL_TARGET_OWN}),
