@@ -52,8 +52,19 @@ function(zel_folder name)
     if(name MATCHES "^(codecs|vcodec)$")
       target_link_libraries(test_${name} PRIVATE PkgConfig::FFMPEG)
     endif()
-    gtest_discover_tests(test_${name} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
-      PROPERTIES TIMEOUT 300)
+    # Sound in real time bears no neighbours: these run alone.
+    set(real_time "Pulse*:SpeechEnhDevices*")
+    if(name STREQUAL "engine")
+      set(real_time "*")
+    else()
+      gtest_discover_tests(test_${name} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
+        TEST_FILTER "-${real_time}" PROPERTIES TIMEOUT 300)
+    endif()
+    if(name MATCHES "^(platform|audiodev|audio|engine)$")
+      gtest_discover_tests(test_${name} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
+        TEST_FILTER "${real_time}" TEST_LIST test_${name}_REAL_TIME
+        PROPERTIES TIMEOUT 300 RUN_SERIAL TRUE)
+    endif()
   endif()
 
   file(GLOB benches CONFIGURE_DEPENDS bench/${name}.cpp bench/${name}/*.cpp)

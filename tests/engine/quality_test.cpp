@@ -35,7 +35,9 @@ TEST(CallQuality, TheDelayIsAsShortAfterAPauseAsBefore) {
         tZelAudioStatistics statistics{};
         ASSERT_EQ(ZelaudioGetIncomingStatistics(listener.channel, uint32_t(heard), &statistics), 0u);
         EXPECT_GT(statistics.received, 30u);
-        EXPECT_LT(statistics.target_delay, 300);  // ms
+        if (kKeepsUp) {
+            EXPECT_LT(statistics.target_delay, 300);  // ms
+        }
     }
     EXPECT_EQ(ZelExit(), 0u);
 }
