@@ -1,13 +1,11 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
-#include <memory>
 #include <vector>
 
+#include "audio/device_path.h"
 #include "audio/extio/extended_io_impl.h"
 #include "audio/extio/mix_kernels.h"
-#include "audio/sample_path.h"
-#include "platform/audio/virtual_audio.h"
 #include "support/allocation_counter.h"
 
 namespace {
@@ -82,69 +80,25 @@ BENCHMARK(EqualRecorders)->Arg(1)->Arg(4)->Arg(16);
 
 // The device side of a running call on the virtual devices: a second of it per iteration, so that
 // the time in milliseconds is the share of a core in thousandths.
-class Call final : tiAudioInterfaceSink, tiMixerHost {
-public:
-    void Run(benchmark::State& state) {
-        mixer_.SetDeviceRate(kRate48000);
-        mixer_.SetMicRate(kRate16000);
-        path_.SetDeviceRates(kRate48000, kRate48000, false);
-        path_.Open();
-        path_.SetListening(true);
-        devices_.Open({.captureRate = 48000,
-                       .renderRate = 48000,
-                       .captureBytes = 960,
-                       .renderBytes = 960,
-                       .referenceBytes = 320},
-                      CaptureMode::Required);
-        devices_.Start();
-        mixer_.RegisterOutputChannel(kParticipantOutput, {}, voice_);
-        tExtendedInput* const input = mixer_.RegisterInputChannel(kChannelInput, {});
-        Second(*input);
-        const AllocationCounter allocations;
-        for (auto _ : state) Second(*input);
-        state.counters["allocations"] = static_cast<double>(allocations.Count());
-        mixer_.Cleanup();
-        devices_.Close();
-    }
-
-private:
-    void Second(tExtendedInput& input) {
+void SecondOfACall(benchmark::State& state) {
+    Constant voice;
+    DevicePath call;
+    call.Open(kRate48000, kRate48000);
+    call.mixer.RegisterOutputChannel(kParticipantOutput, {}, voice);
+    tExtendedInput* const input = call.mixer.RegisterInputChannel(kChannelInput, {});
+    const auto second = [&] {
         std::array<int16_t, 960> heard;
         for (int i = 0; i < 500; ++i) {
-            clock_.Advance(2);
-            devices_.Pump();
-            if (input.GetReadEvent().IsSet()) input.Read(heard);
+            call.clock.Advance(2);
+            call.devices.Pump();
+            if (input->GetReadEvent().IsSet()) input->Read(heard);
         }
-    }
-    int32_t OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) override {
-        path_.OnCaptureData(samples, reference);
-        return 0;
-    }
-    int32_t OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) override {
-        path_.OnRenderRequest(samples, reference);
-        return 0;
-    }
-    void OnDefaultDeviceChange() override {}
-    void OnDeviceListChange() override {}
-    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override {
-        return path_.ReadProcessed(out, speech);
-    }
-    bool HasInputData() const override { return path_.HasInputData(); }
-    void OnSpecialOutputs(int) override {}
-    void OnLastEndpointGone() override {}
-
-    Constant voice_;
-    ManualClock clock_;
-    tLog log_{"bench.log"};
-    tLock lock_{LockRank::Audio, "audio"};
-    VirtualAudio backend_{{}, clock_};
-    tExtendedIOImpl mixer_{log_, lock_, *this};
-    AudioInterface devices_{backend_, *this, {.log = &log_}, clock_};
-    tSamplePath path_{log_, lock_, mixer_, devices_, clock_};
-};
-
-void SecondOfACall(benchmark::State& state) {
-    Call().Run(state);
+    };
+    second();
+    const AllocationCounter allocations;
+    for (auto _ : state) second();
+    state.counters["allocations"] = static_cast<double>(allocations.Count());
+    call.Close();
 }
 BENCHMARK(SecondOfACall)->Unit(benchmark::kMillisecond);
 

@@ -7,7 +7,6 @@
 #include <map>
 #include <memory>
 #include <span>
-#include <thread>
 
 #include "engine/client_kit.h"
 #include "engine/wire.h"
@@ -16,9 +15,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-void Sleep(int ms) { std::this_thread::sleep_for(std::chrono::milliseconds(ms)); }
-
-double Seconds(const timeval& time) { return double(time.tv_sec) + 1e-6 * double(time.tv_usec); }
+double Seconds(const timeval& time) {
+    return double(time.tv_sec) + 1e-6 * double(time.tv_usec);
+}
 
 struct Usage {
     double processor = 0;  // seconds
@@ -78,7 +77,8 @@ void Call(benchmark::State& state) {
     Sleep(500);
     MeasureSeconds(state, engine);
 }
-BENCHMARK(Call)->Arg(1)->Arg(8)->Arg(32)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(Call)->Arg(1)->Arg(8)->Arg(32)->UseManualTime()->Iterations(3)->Unit(
+    benchmark::kMillisecond);
 
 void MutedChannels(benchmark::State& state) {
     Engine engine;
@@ -87,7 +87,12 @@ void MutedChannels(benchmark::State& state) {
     Sleep(500);
     MeasureSeconds(state, engine);
 }
-BENCHMARK(MutedChannels)->Arg(1)->Arg(32)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(MutedChannels)
+    ->Arg(1)
+    ->Arg(32)
+    ->UseManualTime()
+    ->Iterations(3)
+    ->Unit(benchmark::kMillisecond);
 
 // One packet from the client through session and transport into the other channel and back to the
 // client.
@@ -100,8 +105,8 @@ void PacketPath(benchmark::State& state) {
     for (size_t i = 0; i < channels; ++i) {
         ZelaudioSetMute(engine[i].channel, 1);
         ZelApp_RTPAddPayloadHandler(
-            engine[i].channel, 110, [](void*, uint32_t, uint32_t, const tZelAppRtp*) { ++received; },
-            nullptr);
+            engine[i].channel, 110,
+            [](void*, uint32_t, uint32_t, const tZelAppRtp*) { ++received; }, nullptr);
     }
     std::array<char, 160> payload{};
     tZelAppRtp packet{0, 110, 0, 0, payload.size(), payload.data()};
@@ -165,8 +170,9 @@ void Delay(benchmark::State& state) {
             ZelaudioAudioDataHook_Register(owner, hook, Way::OnSound, &way, 0);
         }
         Sleep(2600);
-        const double whole = double(FirstLoud(ReadWave(engine.Sound().Folder() / "speaker.wav"))) / 48 -
-                             double(FirstLoud(microphone)) / 16;
+        const double whole =
+            double(FirstLoud(ReadWave(engine.Sound().Folder() / "speaker.wav"))) / 48 -
+            double(FirstLoud(microphone)) / 16;
         state.SetIterationTime(whole / 1000);
         const double processed = way.Between(ZEL_HOOK_CAPTURED, ZEL_HOOK_PROCESSED);
         const double packed = way.Between(ZEL_HOOK_PROCESSED, ZEL_HOOK_SENT);

@@ -1487,8 +1487,8 @@ ZEL_API uint32_t ZelRenderRemoveParticipant(uint32_t id, uint32_t channel, uint3
 ZEL_API uint32_t ZelRenderSetBackground(uint32_t id, uint32_t reserved,
                                         const tVideoRenderBackground* background);
 
-/* Called in a draw callback with its timing record: A writes the drawing surface to the uintptr_t at
- * the address `surface`, and B takes the surface back. */
+/* Called in a draw callback with its timing record: A writes the drawing surface to the uintptr_t
+ * at the address `surface`, and B takes the surface back. */
 ZEL_API uint32_t ZelRenderSetExtraA(const tVideoRenderTiming* timing, uintptr_t surface);
 ZEL_API uint32_t ZelRenderSetExtraB(const tVideoRenderTiming* timing, uintptr_t surface);
 

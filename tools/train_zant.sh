@@ -22,7 +22,8 @@ to_raw() {
 : > "$work/held_back.raw"
 for voice in "$sounds"/??_??_*; do
     name=$(basename "$voice")
-    find "$voice" -name '*.g722' ! -path '*silence*' ! -name '*tone*' ! -name '*beep*' | sort > "$work/$name.txt"
+    find "$voice" -name '*.g722' ! -path '*silence*' ! -name '*tone*' ! -name '*beep*' | sort \
+        > "$work/$name.txt"
     awk 'NR % 10 != 0' "$work/$name.txt" | xargs cat | to_raw -f g722 -i - > "$work/$name.raw"
     awk 'NR % 10 == 0' "$work/$name.txt" | xargs cat | to_raw -f g722 -i - >> "$work/held_back.raw"
 done
@@ -34,7 +35,8 @@ Paul moved the boat around four o'\''clock. Thin frost lay on the path, and both
 My aunt can hardly remember a winter as mild as this one. Give me five big pieces of good dark bread.'
 for language in en-us en-gb de es fr it pl sv cs nl pt fi; do
     for variant in m1 m3 m5 m7 f2 f4; do
-        espeak-ng -v "$language+$variant" -s 150 --stdout "$text" | to_raw -i - > "$work/espeak_$language+$variant.raw"
+        espeak-ng -v "$language+$variant" -s 150 --stdout "$text" | to_raw -i - \
+            > "$work/espeak_$language+$variant.raw"
     done
 done
 

@@ -81,13 +81,14 @@ void Receive(benchmark::State& state, uint32_t codecType, const tiSoundDecoderCl
                 const auto start = Time::now();
                 benchmark::DoNotOptimize(receiver->mixer.Pull());
                 if (state.range(0) == 1)
-                    holds.push_back(std::chrono::duration<double, std::micro>(Time::now() - start).count());
+                    holds.push_back(
+                        std::chrono::duration<double, std::micro>(Time::now() - start).count());
             }
         }
     }
     state.counters["seconds_each"] =
-        benchmark::Counter(double(state.range(0)),
-                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+        benchmark::Counter(double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate |
+                                                       benchmark::Counter::kInvert);
     if (holds.empty()) return;
     std::ranges::sort(holds);
     state.counters["hold_us_99.9%"] = holds[holds.size() * 999 / 1000];

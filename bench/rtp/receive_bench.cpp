@@ -1,6 +1,5 @@
 #include <benchmark/benchmark.h>
 
-#include <memory>
 #include <vector>
 
 #include "rtp/session.h"

@@ -47,9 +47,9 @@ struct tSolvaneParams {
     uint16_t NeVadThr = 0;
     uint32_t AecFreq = 0;  // a sample rate code: 8000 or 16000 Hz
     uint8_t NLP = 0;
-    // These two are looked at in headset mode whatever the mask says: both 0 make it transparent.
     uint8_t NoiseSupp = 0;
     uint8_t CNG = 0;
+    // In headset mode this and NoiseSupp count whatever the mask says: both 0 make it transparent.
     uint8_t GainControl = 0;
 };
 
@@ -223,6 +223,3 @@ public:
 // serve the tracking of devices. All three outlive the hub; each may be null.
 std::unique_ptr<tiSpeechEnh> CreateSpeechEnh(tiNotificationPost* events, tiTimers* timers,
                                              tMessageHub* messages);
-
-// The log level of every hub made later.
-void SetDefaultAudioLogLevel(uint32_t level);

@@ -13,8 +13,6 @@ constexpr int32_t kErrorParameter = -2;
 constexpr uint32_t kWaveInterface = 1;
 constexpr uint32_t kReferenceBytes = 320;
 
-std::atomic<uint32_t> defaultLogLevel{0};
-
 uint32_t BytesIn10Ms(uint32_t rateCode) {
     return GetSampleRateHz(rateCode) / 100 * sizeof(int16_t);
 }
@@ -30,10 +28,6 @@ std::unique_ptr<tiSpeechEnh> CreateSpeechEnh(tiNotificationPost* events, tiTimer
     return std::make_unique<tSpeechEnhImpl>(OpenAudioBackend(), events, timers, messages);
 }
 
-void SetDefaultAudioLogLevel(uint32_t level) {
-    defaultLogLevel = level;
-}
-
 tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
                                tiTimers* timers, tMessageHub* messages, const Clock& clock)
     : backend_(std::move(backend)),
@@ -45,7 +39,6 @@ tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotifica
       boost_(log_, devices_),
       thread_(log_, devices_, path_),
       playback_(log_, *this) {
-    log_.SetLevel(defaultLogLevel);
     const tLockGuard control(controlLock_);
     UpdateDeviceRates();
     duplex_.SetAecFreq(kRate16000);

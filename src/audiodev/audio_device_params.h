@@ -15,7 +15,6 @@ enum DeviceError : int32_t {
     kDeviceBusy = -23,
     kDeviceNotAvailable = -29,
     kDeviceNoControl = -30,
-    kDeviceNotOpen = -31,
 };
 
 struct tAudioDeviceParams {

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <string>
 
 #include "audiodev/audio_device_params.h"
@@ -38,12 +37,10 @@ enum AudioDeviceEventCode : uint32_t {
 
 // Kinds of kMixerValueChanged.
 enum MixerValueKind : uint32_t {
-    kNoMixerValue = 0,
     kRecordingLineValue = 1,
     kSpeakerMuteValue = 2,
     kSpeakerVolumeValue = 3,
     kMicVolumeValue = 4,
-    kMicBoostValue = 5,
 };
 
 enum DeviceCapability : uint32_t {
@@ -56,7 +53,6 @@ enum DeviceCapability : uint32_t {
     kHasOtherOutput = 0x200,
     kHasOutputVolume = 0x400,
     kHasLineIn = 0x80000,
-    kHasStereoMix = 0x100000,
     kHasBothDirections = 0x600000,
 };
 

@@ -1,6 +1,5 @@
 #include "base/cached_file.h"
 
-#include <algorithm>
 #include <array>
 #include <vector>
 

@@ -51,20 +51,25 @@ constexpr CodecName kNames[] = {
 constexpr uint32_t kNoStatistics = tPayloadMapEntry::kNoStatistics;
 constexpr uint32_t kParityFec = tPayloadMapEntry::kParityFec;
 
-constexpr tCodecDescriptor kDescriptors[] = {
-    {CT_G729, 18, "G729", {2, 160, 2, 24}, 8000, 8000, 0},
-    {CT_ZANT_V2_5, 120, "zant_v2.5", {4, 640, 1, 4}, 16000, 8000, 0},
-    {CT_DTMF, 101, "telephone-event", {2, 0, 0, 0}, 8000, 8000, kNoStatistics},
-    {CT_REDUNDANT, 103, "red", {2, 0, 0, 0}, 8000, 8000, kNoStatistics},
-    {CT_VIDEO_H264, 35, "H264", {0, 0, 0, 0}, 90000, 90000, 0},
-    {TAV_FEC, 125, "parityfec", {0, 0, 0, 0}, 8000, 8000, kNoStatistics | kParityFec},
-    {TAV_STAT, 124, "tavrel-ars", {0, 0, 0, 0}, 8000, 8000, kNoStatistics},
+struct BuiltinPayload {
+    uint8_t payloadType;
+    tPayloadMapEntry entry;
 };
 
-const tCodecDescriptor* Find(uint32_t codecType) {
-    const auto* found = std::find_if(std::begin(kDescriptors), std::end(kDescriptors),
-                                     [&](const auto& d) { return d.codecType == codecType; });
-    return found == std::end(kDescriptors) ? nullptr : found;
+constexpr BuiltinPayload kBuiltin[] = {
+    {18, {CT_G729, 8000, 8000, 0}},
+    {120, {CT_ZANT_V2_5, 16000, 8000, 0}},
+    {101, {CT_DTMF, 8000, 8000, kNoStatistics}},
+    {103, {CT_REDUNDANT, 8000, 8000, kNoStatistics}},
+    {35, {CT_VIDEO_H264, 90000, 90000, 0}},
+    {125, {TAV_FEC, 8000, 8000, kNoStatistics | kParityFec}},
+    {124, {TAV_STAT, 8000, 8000, kNoStatistics}},
+};
+
+const BuiltinPayload* Find(uint32_t codecType) {
+    const auto* const found = std::ranges::find(
+        kBuiltin, codecType, [](const BuiltinPayload& p) { return p.entry.codecType; });
+    return found == std::end(kBuiltin) ? nullptr : found;
 }
 
 }  // namespace
@@ -76,28 +81,27 @@ const char* GetCodecTypeName(uint32_t codecType, const char* fallback) {
     return fallback ? fallback : "CT_INVALID";
 }
 
-std::span<const tCodecDescriptor> BuiltinCodecDescriptors() { return kDescriptors; }
-
 tPayloadMap BuildPayloadTypeMap(bool audio, bool video) {
     tPayloadMap map;
-    for (const tCodecDescriptor& d : kDescriptors) {
-        const CodecKind kind = GetCodecKind(d.codecType);
+    for (const auto& [payloadType, entry] : kBuiltin) {
+        const CodecKind kind = GetCodecKind(entry.codecType);
         if ((kind == CodecKind::Audio && !audio) || (kind == CodecKind::Video && !video)) continue;
-        map[d.payloadType] = {d.codecType, d.rtpRate, d.mediaRate, d.flags};
+        map[payloadType] = entry;
     }
     return map;
 }
 
-bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate, uint32_t* flags) {
-    const tCodecDescriptor* d = Find(codecType);
-    if (!d) return false;
-    if (rtpRate) *rtpRate = d->rtpRate;
-    if (mediaRate) *mediaRate = d->mediaRate;
-    if (flags) *flags = d->flags;
+bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
+                       uint32_t* flags) {
+    const BuiltinPayload* const payload = Find(codecType);
+    if (!payload) return false;
+    if (rtpRate) *rtpRate = payload->entry.rtpRate;
+    if (mediaRate) *mediaRate = payload->entry.mediaRate;
+    if (flags) *flags = payload->entry.flags;
     return true;
 }
 
 uint8_t GetDefaultPayloadType(uint32_t codecType) {
-    const tCodecDescriptor* d = Find(codecType);
-    return d ? d->payloadType : 255;
+    const BuiltinPayload* const payload = Find(codecType);
+    return payload ? payload->payloadType : 255;
 }

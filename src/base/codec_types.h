@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 
 // What kind of payload a packet carries, and which codec made it. The upper half is the kind.
 enum CodecType : uint32_t {
@@ -32,7 +31,8 @@ constexpr CodecKind GetCodecKind(uint32_t codecType) { return CodecKind{codecTyp
 // For logs: `fallback` for an id without a name, "CT_INVALID" when that is null.
 const char* GetCodecTypeName(uint32_t codecType, const char* fallback = nullptr);
 
-// How a payload type is read and written. RTP timestamps are media timestamps x rtpRate / mediaRate.
+// How a payload type is read and written. RTP timestamps are media timestamps x rtpRate /
+// mediaRate.
 struct tPayloadMapEntry {
     static constexpr uint32_t kUnused = 1;
     static constexpr uint32_t kNoStatistics = 2;
@@ -47,18 +47,9 @@ struct tPayloadMapEntry {
 };
 using tPayloadMap = std::array<tPayloadMapEntry, 128>;
 
-struct tCodecDescriptor {
-    uint32_t codecType;
-    uint8_t payloadType;
-    const char* encodingName;
-    uint32_t codecWords[4];
-    uint32_t rtpRate;
-    uint32_t mediaRate;
-    uint32_t flags;
-};
-std::span<const tCodecDescriptor> BuiltinCodecDescriptors();
-
 // The default map of a channel: audio and video payloads only when asked for, the others always.
 tPayloadMap BuildPayloadTypeMap(bool audio, bool video);
-bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate, uint32_t* flags);
+// False for an unknown codec type. Each pointer may be null.
+bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
+                       uint32_t* flags);
 uint8_t GetDefaultPayloadType(uint32_t codecType);  // 255 when it has none

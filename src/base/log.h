@@ -27,7 +27,8 @@ bool MakeLogFilePath(const char* name, std::string& out);
 // at any time; a line below the level costs one atomic load.
 class tLog {
 public:
-    explicit tLog(std::string fileName, std::string title = {}, const Clock& clock = Clock::System());
+    explicit tLog(std::string fileName, std::string title = {},
+                  const Clock& clock = Clock::System());
     ~tLog();
     tLog(const tLog&) = delete;
     tLog& operator=(const tLog&) = delete;
@@ -74,7 +75,8 @@ private:
 // Null logs are fine.
 class tLogScope {
 public:
-    tLogScope(tLog* log, uint32_t level, const char* format, ...) __attribute__((format(printf, 4, 5)));
+    tLogScope(tLog* log, uint32_t level, const char* format, ...)
+        __attribute__((format(printf, 4, 5)));
     ~tLogScope();
     tLogScope(const tLogScope&) = delete;
     tLogScope& operator=(const tLogScope&) = delete;

@@ -2,14 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-
-// Window messages that were never anybody's.
-constexpr uint32_t kFirstSwallowed = 0x400 + 100;
-constexpr uint32_t kLastSwallowed = 0x400 + 200;
-
-}  // namespace
-
 tMessageHub::tMessageHub(tLog* log) : tThread("messages", LockRank::AudioPart), log_(log) {}
 
 tMessageHub::~tMessageHub() { Stop(); }
@@ -18,7 +10,6 @@ bool tMessageHub::Start() { return tThread::Start(); }
 void tMessageHub::Stop() { tThread::Stop(); }
 
 void tMessageHub::Post(uint32_t message, uintptr_t first, uintptr_t second) {
-    if (message >= kFirstSwallowed && message <= kLastSwallowed) return;
     {
         const std::lock_guard guard(lock_);
         queue_.push_back({message, first, second});
@@ -82,9 +73,9 @@ void tMessageHub::Dispatch(const Message& message) {
     std::unique_lock guard(lock_);
     uint32_t last = 0;
     for (;;) {
-        const auto next = std::find_if(subscribers_.begin(), subscribers_.end(), [&](const auto& s) {
-            return s.cookie > last && s.message == message.message;
-        });
+        const auto next = std::find_if(
+            subscribers_.begin(), subscribers_.end(),
+            [&](const auto& s) { return s.cookie > last && s.message == message.message; });
         if (next == subscribers_.end()) return;
         last = calling_ = next->cookie;
         tiMessageHandler* const handler = next->handler;

@@ -11,7 +11,6 @@
 // Messages of the system's watchers: devices come and go, volumes move.
 enum SystemMessage : uint32_t {
     kDeviceChange = 0x219,
-    kMixerLineChange = 0x3D0,
     kMixerControlChange = 0x3D1,
     kSoundServerChange = 0x8001,  // the sound server's lists or defaults changed
 };
@@ -22,8 +21,8 @@ public:
     virtual void OnMessage(uint32_t message, uintptr_t first, uintptr_t second) = 0;
 };
 
-// Fans messages out to subscribers on a thread of its own, with no lock held. Watchers only post, so
-// that no thread of the system ever enters the engine.
+// Fans messages out to subscribers on a thread of its own, with no lock held. Watchers only post,
+// so that no thread of the system ever enters the engine.
 class tMessageHub final : private tThread {
 public:
     explicit tMessageHub(tLog* log);

@@ -25,7 +25,6 @@ static_assert(sizeof(tNotification) == 16 && sizeof(tChannelNotification) == 24)
 enum NotificationCode : uint32_t {
     kAudioDevicesChanged = 1,
     kVideoDevicesChanged = 3,
-    kVideoDeviceGone = 4,
     kChannelStarted = 1000,
     kChannelStopped = 1001,
     kParticipantAdded = 1002,
@@ -37,7 +36,6 @@ enum NotificationCode : uint32_t {
     kPeerHeard = 1008,
     kPeerLoss = 1009,
     kPeerFourthAlarm = 1010,
-    kRendererUpdated = 2002,
     kPlayerEnded = 5000,
     kRecorderFailed = 5001,
 };
@@ -80,8 +78,8 @@ public:
     tNotificationControl(tLog& log, tOwedCalls& events, const Clock& clock = Clock::System());
     ~tNotificationControl() override;
 
-    // Under the life lock. Posting is refused while the thread is stopped; what is queued then waits
-    // for somebody who finishes the events.
+    // Under the life lock. Posting is refused while the thread is stopped; what is queued then
+    // waits for somebody who finishes the events.
     bool Start();
     void Stop();
 

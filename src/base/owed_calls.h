@@ -15,7 +15,7 @@ public:
     using Call = std::function<void()>;
     enum class Under {
         RunLock,  // one at a time; whoever finishes the queue waits for it
-        NoLock,   // the run lock is left before the call: for handlers that only FenceHandlers awaits
+        NoLock,   // it is left before the call: for handlers that only FenceHandlers awaits
     };
 
     tOwedCalls(LockRank runRank, const char* name) : run_(runRank, name) {}
@@ -23,8 +23,8 @@ public:
     // Signalled by each post, for the thread that runs the calls.
     Event& Posted() { return posted_; }
 
-    // Any thread, under any lock but leaves. `owner` says whom the call concerns: a channel handle or
-    // another number that Finish names; 0 for nobody.
+    // Any thread, under any lock but leaves. `owner` says whom the call concerns: a channel handle
+    // or another number that Finish names; 0 for nobody.
     void Post(uint32_t owner, Call call, Under under = Under::RunLock);
 
     // Runs the first call; false when there is none. Lets threads in Finish go first.

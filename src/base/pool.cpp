@@ -10,7 +10,7 @@ constexpr size_t kRawUnit = 65536;
 constexpr size_t kClasses[] = {64,   96,   128,  192,  256,  384,   512,   768,   1024, 1536,
                                2048, 3072, 4096, 6144, 8192, 12288, 16384, 24576, 32768};
 constexpr uint32_t kClassBlocks = 4;
-constexpr size_t kChunkExtra = 36;  // so that the sizes in the log are those known of old
+constexpr size_t kChunkExtra = 36;  // a chunk's own bookkeeping
 
 constexpr size_t RoundUp(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
 
@@ -30,8 +30,8 @@ struct tBlockPool::FreeBlockLink {
     FreeBlockLink* next;
 };
 
-// Stands at the start of its memory; the blocks follow, each behind a header that names the pool and
-// the chunk.
+// Stands at the start of its memory; the blocks follow, each behind a header that names the pool
+// and the chunk.
 struct alignas(kAlign) tBlockPool::Chunk {
     size_t bytes;
     uint32_t blocks;
@@ -98,17 +98,16 @@ void* tBlockPool::Alloc(size_t size) {
     if (size > usable_) return nullptr;
     std::unique_lock guard(lock_);
     // The chunk used last stands at the end and usually has room.
-    auto place = std::find_if(inUse_.rbegin(), inUse_.rend(), [](Chunk* c) { return c->unused != 0; });
-    if (place == inUse_.rend()) {
-        Chunk* const chunk = NewChunk(guard);
-        if (!chunk) return nullptr;
-        inUse_.push_back(chunk);
-        place = inUse_.rbegin();
-    } else {
+    auto place =
+        std::find_if(inUse_.rbegin(), inUse_.rend(), [](Chunk* c) { return c->unused != 0; });
+    if (place != inUse_.rend()) {
         std::swap(*place, inUse_.back());
-        place = inUse_.rbegin();
+    } else {
+        Chunk* const added = NewChunk(guard);
+        if (!added) return nullptr;
+        inUse_.push_back(added);
     }
-    Chunk& chunk = **place;
+    Chunk& chunk = *inUse_.back();
     FreeBlockLink* const block = chunk.free;
     chunk.free = block->next;
     --chunk.unused;

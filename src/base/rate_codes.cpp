@@ -29,11 +29,3 @@ bool IsValidSampleRateCode(uint32_t code, uint32_t* out) {
 uint32_t PcmBytesToTicks8k(uint32_t bytes, uint32_t rateX10) {
     return rateX10 ? static_cast<uint32_t>(uint64_t{bytes} * 80000 / rateX10 / 2) : 0;
 }
-
-uint32_t ScaleCountFrom8kHz(uint32_t count, uint32_t rateX10) {
-    return static_cast<uint32_t>(uint64_t{count} * rateX10 / 80000);
-}
-
-uint32_t ScaleCountTo8kHz(uint32_t count, uint32_t rateX10) {
-    return rateX10 ? static_cast<uint32_t>(uint64_t{count} * 80000 / rateX10) : 0;
-}

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 
 // Bounded C text for the records that cross the public interface. The destination is always
 // terminated; a null destination or a size of 0 does nothing.

@@ -6,6 +6,7 @@
 #include <numbers>
 #include <numeric>
 #include <utility>
+#include <vector>
 
 #include "dsp/dot.h"
 #include "platform/lock.h"

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <vector>
 
 // Mono audio from one sample rate to another, by any ratio. Its owner's lock guards it; processing
 // allocates nothing. The filters of one ratio are shared by all who use it.

@@ -7,7 +7,7 @@
 
 class tObjectRegistry;
 
-enum class ApiObjectType : uint32_t { StreamPlayer = 2, StreamRecorder = 3, VideoRender = 4 };
+enum class ApiObjectType : uint32_t { StreamPlayer, StreamRecorder };
 
 // What a client creates by an export and names by a number. Held by std::shared_ptr; the registry
 // holds one, and whoever drops an object that never got there stops it first.

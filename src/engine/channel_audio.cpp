@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t kInputBlock = 960;  // 60 ms at 16 kHz
+constexpr size_t kInputBlock = 960;     // 60 ms at 16 kHz
 constexpr uint32_t kClosedMicMs = 400;  // a device that only stumbled hands in what it missed
 
 // In the client's records and in the decoder's.
@@ -34,7 +34,9 @@ tChannelAudio::tChannelAudio(tMediaEngine& engine, uint32_t handle, tSession& se
     inputParams_.gain = 1.0f;
 }
 
-tChannelAudio::~tChannelAudio() { Close(); }
+tChannelAudio::~tChannelAudio() {
+    Close();
+}
 
 bool tChannelAudio::Open(tiExtendedIO& io) {
     if (IsOpen()) return false;
@@ -104,12 +106,11 @@ void tChannelAudio::Reset() {
     queue_->Flush();
 }
 
-bool tChannelAudio::SetLogLevel(uint32_t level) {
-    if (!IsOpen()) return true;
+void tChannelAudio::SetLogLevel(uint32_t level) {
+    if (!IsOpen()) return;
     encoder_->SetLogLevel(level);
     decoder_->SetLogLevel(level);
     queue_->SetLogLevel(level);
-    return true;
 }
 
 void tChannelAudio::PushInput(bool drop) {
@@ -132,8 +133,8 @@ void tChannelAudio::PushInput(bool drop) {
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
     if (GetCodecKind(packet.codecType) != CodecKind::Audio && packet.codecType != TAV_FEC) return;
-    // A key's packets all carry the time when it went down: as arrivals they would look late, and the
-    // voice would be held back for as long as keys last.
+    // A key's packets all carry the time when it went down: as arrivals they would look late, and
+    // the voice would be held back for as long as keys last.
     if (packet.codecType != CT_DTMF) receiveStatistics_.Update(packet, 0);
     decoder_->PushPacket(packet);
 }
@@ -263,11 +264,6 @@ void tChannelAudio::SetParams(tZelChannelAudio& params) {
     if (decoder.mask != 0 && decoder_->SetParams(decoder) == 0) {
         for (const auto& [client, field] : kDecoderFields) params.mask |= asked & client;
     }
-}
-
-uint32_t tChannelAudio::GetArsParams(tZelAudioArs& params) const {
-    params = ars_;
-    return ZEL_OK;
 }
 
 uint32_t tChannelAudio::SetArsParams(const tZelAudioArs& params) {

@@ -16,9 +16,9 @@
 class tMediaEngine;
 class tSession;
 
-// The sound half of a channel: encoder with its outgoing queue and its input from the mixer, decoder
-// with the receive statistics. Under the channel lock, but for PushInput and what PushReceivedPacket
-// is called by. The objects inside lock themselves.
+// The sound half of a channel: encoder with its outgoing queue and its input from the mixer,
+// decoder with the receive statistics. Under the channel lock, but for PushInput and what
+// PushReceivedPacket is called by. The objects inside lock themselves.
 class tChannelAudio {
 public:
     // How one packet of a codec looks.
@@ -36,7 +36,7 @@ public:
     void Close();
     void Reset();  // for the next call
     bool IsOpen() const { return encoder_ != nullptr; }
-    bool SetLogLevel(uint32_t level);
+    void SetLogLevel(uint32_t level);
 
     // These are there while the part is open.
     tQueltaEncoder& Encoder() { return *encoder_; }
@@ -60,7 +60,7 @@ public:
     void GetParams(tZelChannelAudio& params) const;
     void SetParams(tZelChannelAudio& params);
 
-    uint32_t GetArsParams(tZelAudioArs& params) const;
+    const tZelAudioArs& GetArsParams() const { return ars_; }
     uint32_t SetArsParams(const tZelAudioArs& params);
     bool IsArsEnabled() const { return ars_.enable != 0; }
 

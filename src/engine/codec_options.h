@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// The client's option bits of an encoder. Bits 0 to 2 belong to the codec, which has the first two the
-// other way round; bit 3 marks the packets with speech and belongs to the encoder.
+// The client's option bits of an encoder. Bits 0 to 2 belong to the codec, which has the first two
+// the other way round; bit 3 marks the packets with speech and belongs to the encoder.
 constexpr uint32_t kCodecOptions = 0x7;
 constexpr uint32_t kActivityOption = 0x8;
 

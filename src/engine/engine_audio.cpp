@@ -3,7 +3,7 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <vector>
+#include <string>
 
 #include "base/rate_codes.h"
 #include "base/text.h"
@@ -26,7 +26,9 @@ uint32_t CopyName(const std::string& name, std::span<char> out, uint32_t* length
     return ZEL_OK;
 }
 
-uint32_t Answer(bool accepted) { return accepted ? ZEL_OK : ZEL_FAILED; }
+uint32_t Answer(bool accepted) {
+    return accepted ? ZEL_OK : ZEL_FAILED;
+}
 
 // The client counts the duplex modes the other way round.
 constexpr uint32_t kModes[] = {kHalfDuplexFd, kHalfDuplexTd, kSpeakerMute, kFullDuplex};
@@ -55,24 +57,28 @@ constexpr uint32_t kClientSolvaneFields =
 constexpr uint32_t kMixerFields = 0x3F0;
 constexpr uint32_t kMixerShift = 4;
 
+void OweValue(uint32_t owner, tZelValueCallback function, void* context, uint32_t value) {
+    if (!function) return;
+    EngineEvents().Post(owner, [function, context, value] {
+        const tClientCallScope scope(ClientCall::Event);
+        function(context, value);
+    });
+}
+
 }  // namespace
 
 class tEngineAudio::tWizardCallbacks final : public tiAudioWizardCallback {
 public:
     void Set(const tZelWizardCallbacks& client) { client_ = client; }
 
-    void Finished(uint32_t status) override { Owe(client_.finished, status); }
-    void Progress(uint32_t percent) override { Owe(client_.progress, percent); }
-
-private:
-    void Owe(tZelValueCallback function, uint32_t value) const {
-        if (!function) return;
-        EngineEvents().Post(kWizardEvents, [function, context = client_.context, value] {
-            const tClientCallScope scope(ClientCall::Event);
-            function(context, value);
-        });
+    void Finished(uint32_t status) override {
+        OweValue(kWizardEvents, client_.finished, client_.context, status);
+    }
+    void Progress(uint32_t percent) override {
+        OweValue(kWizardEvents, client_.progress, client_.context, percent);
     }
 
+private:
     tZelWizardCallbacks client_{};
 };
 
@@ -80,18 +86,12 @@ class tEngineAudio::tDetectCallbacks final : public tiMicDetectListener {
 public:
     void Set(const tZelDetectCallbacks& client) { client_ = client; }
 
-    void OnProgress(uint16_t percent) override { Owe(client_.progress, percent); }
-    void OnFinished() override { Owe(client_.finished, 0); }
+    void OnProgress(uint16_t percent) override {
+        OweValue(kMicDetectEvents, client_.progress, client_.context, percent);
+    }
+    void OnFinished() override { OweValue(kMicDetectEvents, client_.finished, client_.context, 0); }
 
 private:
-    void Owe(tZelValueCallback function, uint32_t value) const {
-        if (!function) return;
-        EngineEvents().Post(kMicDetectEvents, [function, context = client_.context, value] {
-            const tClientCallScope scope(ClientCall::Event);
-            function(context, value);
-        });
-    }
-
     tZelDetectCallbacks client_{};
 };
 
@@ -165,8 +165,10 @@ void tEngineAudio::StopImpl() {
 
 uint32_t tEngineAudio::CountLiveChannel(bool add) {
     return WithControl([&](tiSpeechEnhControl&) {
-        if (add) ++liveChannels_;
-        else if (liveChannels_ > 0) --liveChannels_;
+        if (add)
+            ++liveChannels_;
+        else if (liveChannels_ > 0)
+            --liveChannels_;
         return ZEL_OK;
     });
 }
@@ -201,8 +203,8 @@ uint32_t tEngineAudio::GetSolvaneParams(tSolvaneSettings& settings) {
         out.echo_cancellation = params.AecOn != 0;
         out.mode = 3;
         const auto path = std::ranges::find(kEchoPaths, params.EchoPath);
-        if ((params.AecOn && !ModeToClient(params.Mode, out.mode)) || path == std::end(kEchoPaths) ||
-            !IsValidSampleRateCode(params.AecFreq, &out.rate)) {
+        if ((params.AecOn && !ModeToClient(params.Mode, out.mode)) ||
+            path == std::end(kEchoPaths) || !IsValidSampleRateCode(params.AecFreq, &out.rate)) {
             return ZEL_BAD_VALUE;
         }
         out.echo_path = static_cast<uint32_t>(path - kEchoPaths);
@@ -222,11 +224,13 @@ uint32_t tEngineAudio::SetSolvaneParams(const tSolvaneSettings& settings) {
         params.mask = tSolvaneParams::kMode;
         if (!control.GetSolvaneParams(params)) return ZEL_FAILED;
         // The custom mode is entered by its config block only.
-        if (settings.echo_cancellation && settings.mode >= kCustomMode && settings.mode != params.Mode) {
+        if (settings.echo_cancellation && settings.mode >= kCustomMode &&
+            settings.mode != params.Mode) {
             return ZEL_BAD_VALUE;
         }
         params.mask = kClientSolvaneFields;
-        if (!ModeFromClient(settings.mode, params.Mode) || settings.echo_path >= std::size(kEchoPaths) ||
+        if (!ModeFromClient(settings.mode, params.Mode) ||
+            settings.echo_path >= std::size(kEchoPaths) ||
             !IsValidSampleRateCode(settings.rate, &params.AecFreq)) {
             return ZEL_BAD_VALUE;
         }
@@ -254,8 +258,9 @@ uint32_t tEngineAudio::ClearConfigBlock() {
 uint32_t tEngineAudio::GetAudioParams(tAudioParams& params) {
     return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
         const uint32_t asked = params.mask;
-        params.mask = asked & (ZEL_AUDIO_SPEAKER_MUTE | ZEL_AUDIO_SPEAKER_GAIN | ZEL_AUDIO_MIC_MUTE |
-                               ZEL_AUDIO_MIC_GAIN | ZEL_AUDIO_RECORDING_LINE | ZEL_AUDIO_MIC_BOOST);
+        params.mask =
+            asked & (ZEL_AUDIO_SPEAKER_MUTE | ZEL_AUDIO_SPEAKER_GAIN | ZEL_AUDIO_MIC_MUTE |
+                     ZEL_AUDIO_MIC_GAIN | ZEL_AUDIO_RECORDING_LINE | ZEL_AUDIO_MIC_BOOST);
         if (asked & ZEL_AUDIO_SPEAKER_MUTE) params.speaker_mute = system.GetSpeakerMute();
         if (asked & ZEL_AUDIO_SPEAKER_GAIN) params.speaker_gain = system.GetSpeakerGain();
         if (asked & ZEL_AUDIO_MIC_MUTE) {
@@ -314,12 +319,14 @@ uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
         const auto set = [&](uint32_t field, auto&& setter) {
             if ((asked & field) && setter()) done |= field;
         };
-        set(ZEL_AUDIO_SPEAKER_MUTE, [&] { return system.SetSpeakerMute(params.speaker_mute != 0); });
+        set(ZEL_AUDIO_SPEAKER_MUTE,
+            [&] { return system.SetSpeakerMute(params.speaker_mute != 0); });
         set(ZEL_AUDIO_SPEAKER_GAIN, [&] { return system.SetSpeakerGain(params.speaker_gain); });
         set(ZEL_AUDIO_MIC_MUTE, [&] { return SetMicClosed(params.mic_mute != 0); });
         set(ZEL_AUDIO_MIC_GAIN, [&] { return system.SetMicGain(params.mic_gain); });
         done |= SetMixerParams(asked & kMixerFields, params);
-        set(ZEL_AUDIO_RECORDING_LINE, [&] { return system.SetRecordingLine(params.recording_line); });
+        set(ZEL_AUDIO_RECORDING_LINE,
+            [&] { return system.SetRecordingLine(params.recording_line); });
         set(ZEL_AUDIO_STEREO_MIX, [&] { return system.SetStereoMixMode(params.stereo_mix != 0); });
         set(ZEL_AUDIO_MIC_BOOST,
             [&] { return system.SetMicBoost(params.mic_boost == 1, params.mic_boost == 2); });
@@ -332,8 +339,10 @@ uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
 bool tEngineAudio::SetMicClosed(bool closed) {
     if (hub_->GetSpeechEnhControl().IsRunning()) {
         tiSysAudioControl& system = hub_->GetSysAudioControl();
-        if (closed) system.MicClose();
-        else if (!system.MicOpen()) return false;
+        if (closed)
+            system.MicClose();
+        else if (!system.MicOpen())
+            return false;
     }
     micClosed_ = closed;
     return true;
@@ -485,7 +494,8 @@ uint32_t tEngineAudio::GetCodecParams(uint32_t index, tZelAudioEncoder& descript
     codec->GetFormat(&format);
     description = {};
     description.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE | ZEL_ENCODER_RATE |
-                       ZEL_ENCODER_DURATION | ZEL_ENCODER_VALUE | ZEL_ENCODER_FEC | ZEL_ENCODER_OPTIONS;
+                       ZEL_ENCODER_DURATION | ZEL_ENCODER_VALUE | ZEL_ENCODER_FEC |
+                       ZEL_ENCODER_OPTIONS;
     description.codec = codec->GetName();
     description.payload_type = GetDefaultPayloadType(codecType);
     if (!IsValidSampleRateCode(instance->GetRateCode(), &description.rate)) return ZEL_BAD_VALUE;
@@ -497,7 +507,8 @@ uint32_t tEngineAudio::GetCodecParams(uint32_t index, tZelAudioEncoder& descript
     return ZEL_OK;
 }
 
-uint32_t tEngineAudio::QueryCodec(uint32_t index, uint32_t& count, uint32_t* rates, uint32_t first) {
+uint32_t tEngineAudio::QueryCodec(uint32_t index, uint32_t& count, uint32_t* rates,
+                                  uint32_t first) {
     uint32_t codecType = 0;
     const tiSoundEncoderClass* const codec = CodecAt(index, codecType);
     if (!codec) return ZEL_FAILED;
@@ -576,7 +587,8 @@ uint32_t tEngineAudio::GetMicDetectInputStates(std::span<tZelInputState> states,
                                                uint32_t& written) {
     return WithDetection([&](tiMicAutoDetect& detection) {
         static_assert(sizeof(tZelInputState) == 2 * sizeof(uint32_t));
-        written = detection.GetResults(&states.data()->control, static_cast<uint32_t>(states.size()), start);
+        written = detection.GetResults(&states.data()->control,
+                                       static_cast<uint32_t>(states.size()), start);
         return ZEL_OK;
     });
 }

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <string>
 
 #include "audio/speech_enh.h"
 #include "engine/engine_component.h"
@@ -12,8 +11,9 @@
 
 class tAudioDataHook;
 
-// The engine's audio part: makes and starts the audio engine, and speaks to it in the client's records.
-// Called under the API lock; every call answers a result code, ZEL_NO_ENGINE while the part is closed.
+// The engine's audio part: makes and starts the audio engine, and speaks to it in the client's
+// records. Called under the API lock; every call answers a result code, ZEL_NO_ENGINE while the
+// part is closed.
 class tEngineAudio final : public tEngineComponent {
 public:
     explicit tEngineAudio(tMediaEngine& engine);

@@ -32,8 +32,3 @@ void tEngineComponent::Stop() {
     const std::lock_guard guard(lock_);
     if (started_ != 0 && --started_ == 0) StopImpl();
 }
-
-bool tEngineComponent::IsStarted() const {
-    const std::lock_guard guard(lock_);
-    return started_ != 0;
-}

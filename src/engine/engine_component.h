@@ -21,7 +21,6 @@ public:
     void CloseAll();  // whoever has it open
     uint32_t Start();
     void Stop();
-    bool IsStarted() const;
 
 protected:
     virtual uint32_t OpenImpl() = 0;
@@ -30,7 +29,7 @@ protected:
     virtual void StopImpl() = 0;
 
     tMediaEngine& engine_;
-    mutable tLock lock_;
+    tLock lock_;
 
 private:
     uint32_t opened_ = 0;

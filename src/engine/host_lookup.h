@@ -5,8 +5,8 @@
 
 #include "zelaudiolib.h"
 
-// Puts addresses in the place of a transport's host names. Made before any lock is taken: a slow name
-// server then holds up this start alone, and no other export. The texts live here.
+// Puts addresses in the place of a transport's host names. Made before any lock is taken: a slow
+// name server then holds up this start alone, and no other export. The texts live here.
 class tHostLookup {
 public:
     explicit tHostLookup(tZelTransport& transport);

@@ -5,6 +5,35 @@
 #include "engine/media_engine.h"
 #include "engine/process_state.h"
 
+namespace {
+
+tTransportParams ToTransportParams(const tZelTransport& record, uint32_t handle) {
+    tTransportParams params;
+    params.kind = record.kind;
+    if (record.kind == kTransportApplication) {
+        const auto client = record.to.application;
+        if (client.send) {
+            params.send = [client, handle](uint32_t kind, std::span<const uint8_t> data) {
+                client.send(client.context, kind, data.data(), static_cast<uint32_t>(data.size()),
+                            handle);
+            };
+        }
+        if (client.release) {
+            params.release = [client, handle] { client.release(client.context, handle); };
+        }
+    } else {
+        const auto& udp = record.to.udp;
+        params.remoteHost = udp.remote_host;
+        params.remotePort = udp.remote_port;
+        params.localHost = udp.local_host;
+        params.localPort = udp.local_port;
+        params.ipv6 = udp.ipv6 != 0;
+    }
+    return params;
+}
+
+}  // namespace
+
 tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle)
     : engine_(engine),
       log_(engine.GetLog()),
@@ -166,32 +195,11 @@ uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKno
     log_.Print(kLogFull, "New transport created, obj=%p", static_cast<void*>(transport_.get()));
     session_.SetTransport(transport_.get(), !noRtcp_);
 
-    tTransportParams params;
-    params.kind = record.kind;
-    if (record.kind == kTransportApplication) {
-        const auto client = record.to.application;
-        const uint32_t handle = handle_;
-        if (client.send) {
-            params.send = [client, handle](uint32_t kind, std::span<const uint8_t> data) {
-                client.send(client.context, kind, data.data(), static_cast<uint32_t>(data.size()),
-                            handle);
-            };
-        }
-        if (client.release) {
-            params.release = [client, handle] { client.release(client.context, handle); };
-        }
-    } else {
-        const auto& udp = record.to.udp;
-        params.remoteHost = udp.remote_host;
-        params.remotePort = udp.remote_port;
-        params.localHost = udp.local_host;
-        params.localPort = udp.local_port;
-        params.ipv6 = udp.ipv6 != 0;
-    }
-    const uint32_t result =
-        hostsKnown
-            ? transport_->Open(params, record.kind == kTransportReservedUdp ? receiver_.get() : nullptr)
-            : uint32_t{ZEL_NO_HOST};
+    tPreUdpTransport* const reserved =
+        record.kind == kTransportReservedUdp ? receiver_.get() : nullptr;
+    const uint32_t result = hostsKnown
+                                ? transport_->Open(ToTransportParams(record, handle_), reserved)
+                                : uint32_t{ZEL_NO_HOST};
     if (result != ZEL_OK) {
         log_.Print(kLogErrors, "can't open transport, err = %X", result);
         return result;
@@ -269,11 +277,7 @@ uint32_t tMediaChannel::SetMute(bool mute) {
     state_ ^= kMuted;
     if ((state_ & kAudioStarted) == 0) return ZEL_OK;
     if ((state_ & kHeld) == 0) engine_.GetAudio().CountLiveChannel(!mute);
-    if (!mute && audio_.IsArsEnabled()) {
-        const tLockGuard session(session_.GetLock());
-        engine_.GetArs().ResetLossStats(handle_);
-        engine_.GetArs().SetReportInterval(handle_);
-    }
+    if (!mute) ForgetLosses();
     return ZEL_OK;
 }
 
@@ -300,11 +304,7 @@ uint32_t tMediaChannel::SetHold(bool hold) {
         } else {
             ResumeTimestamp();
             audio_.Decoder().ResetAllJitterBuffers();
-            if (audio_.IsArsEnabled()) {
-                const tLockGuard session(session_.GetLock());
-                engine_.GetArs().ResetLossStats(handle_);
-                engine_.GetArs().SetReportInterval(handle_);
-            }
+            ForgetLosses();
         }
     }
     if (!hold) state_ &= ~kHeld;
@@ -336,7 +336,8 @@ uint32_t tMediaChannel::AllocUDPReceiver(const char* localAddress, uint16_t port
                           "%s: tMediaChannel::AllocUDPReceiver(ip=%s,port=%u,rtcp=%d,ipv6=%d)",
                           GetName(), localAddress ? localAddress : "none", port, !noRtcp, ipv6);
     if (IsStarted()) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::AllocUDPReceiver: Channel is running", GetName());
+        log_.Print(kLogErrors, "%s: tMediaChannel::AllocUDPReceiver: Channel is running",
+                   GetName());
         return ZEL_NOT_ALLOWED;
     }
     const tLockGuard guard(lock_);
@@ -362,7 +363,8 @@ uint32_t tMediaChannel::AllocUDPReceiver(const char* localAddress, uint16_t port
 uint32_t tMediaChannel::ReleaseUDPReceiver() {
     log_.Print(kLogFull, "%s: tMediaChannel::ReleaseUDPReceiver()", GetName());
     if (IsStarted()) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::ReleaseUDPReceiver: Channel is running", GetName());
+        log_.Print(kLogErrors, "%s: tMediaChannel::ReleaseUDPReceiver: Channel is running",
+                   GetName());
         return ZEL_NOT_ALLOWED;
     }
     const tLockGuard guard(lock_);

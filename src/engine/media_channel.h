@@ -20,8 +20,9 @@
 class tAudioDataHook;
 class tMediaEngine;
 
-// One leg of a call: a session with its transport, the sound between it and the mixer, and the threads
-// that carry both. Called under the API lock unless a comment says otherwise. Answers are result codes.
+// One leg of a call: a session with its transport, the sound between it and the mixer, and the
+// threads that carry both. Called under the API lock unless a comment says otherwise. Answers are
+// result codes.
 class tMediaChannel final : public tiArsChannel,
                             private tiSessionListener,
                             private tiCodecClockInfo,
@@ -76,8 +77,8 @@ public:
     uint32_t UnregisterCodec(const tExtAudioCodecDesc& codec, void* context);
     uint32_t SetPayloadTypes(std::span<const tZelPayloadType> receive,
                              std::span<const tZelPayloadType> send, uint32_t keep);
-    uint32_t GetPayloadNames(tZelPayloadType* receive, uint32_t* receiveCount, tZelPayloadType* send,
-                             uint32_t* sendCount);
+    uint32_t GetPayloadNames(tZelPayloadType* receive, uint32_t* receiveCount,
+                             tZelPayloadType* send, uint32_t* sendCount);
     uint32_t SetRtpTimestamp(uint32_t timestamp);
     uint32_t GetAudioParams(tZelChannelAudio& params);
     uint32_t SetAudioParams(tZelChannelAudio& params);
@@ -119,7 +120,8 @@ public:
     uint32_t GetDTMFParams(tZelDtmfParams& params);
     uint32_t SetDTMFParams(const tZelDtmfParams& params);
 
-    uint32_t App_AddPayloadHandler(uint32_t payloadType, tZelAppRtpCallback callback, void* context);
+    uint32_t App_AddPayloadHandler(uint32_t payloadType, tZelAppRtpCallback callback,
+                                   void* context);
     uint32_t App_RemovePayloadHandler(uint32_t payloadType);
     uint32_t App_RTPSend(const tZelAppRtp& packet);
     uint32_t App_RTCPSetHandler(tZelAppRtcpCallback callback, void* context);
@@ -183,14 +185,20 @@ private:
     void CloseTransport();
     void PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost);
     void ResumeTimestamp();
+    void ForgetLosses();  // of a pause that this end made
 
     void FillRateStatistics(uint32_t participant, uint32_t payloadType, tZelAudioStatistics& out);
 
     uint32_t FindEncoderCodec(const char* name);  // 0: none
     uint32_t FindCodecByName(const char* name, uint32_t payloadType, uint32_t& codecType);
     const char* GetPayloadName(uint32_t codecType);  // null: none
-    uint32_t ResolveNames(std::span<const tZelPayloadType> names, std::vector<tPayloadTypeItem>& items);
-    static void SetCodecOptions(const tZelAudioEncoder& encoder, tAudioEncoderParams& params);
+    uint32_t ResolveNames(std::span<const tZelPayloadType> names,
+                          std::vector<tPayloadTypeItem>& items);
+    // The steps of SetEncoder: each checks one part of the record and adds it to the parameters.
+    uint32_t ChooseCodec(const tZelAudioEncoder& encoder, uint32_t& codecType,
+                         tAudioEncoderParams& params);
+    uint32_t ChooseGrouping(uint32_t duration, uint32_t codecType, tAudioEncoderParams& params);
+    uint32_t ChooseFec(const tZelAudioEncoder& encoder, tAudioEncoderParams& params);
     bool AssignPayloadType(uint32_t codecType, uint32_t payloadType);
 
     struct tPayloadLists {
@@ -201,8 +209,8 @@ private:
         std::span<const tPayloadTypeItem> Own() const { return {own.data(), ownCount}; }
     };
     bool GetPayloadLists(tPayloadLists& lists);
-    uint32_t GetClockRate(uint32_t payloadType);                 // by the peer map; 0: none
-    uint32_t GetEncoderClockRate();                              // the same for the current codec
+    uint32_t GetClockRate(uint32_t payloadType);  // by the peer map; 0: none
+    uint32_t GetEncoderClockRate();               // the same for the current codec
     uint32_t FindKeyEvent(uint32_t key, const char* method, uint32_t& event);
 
     tMediaEngine& engine_;

@@ -15,8 +15,8 @@ struct FixedName {
     uint32_t codecType;
 };
 constexpr FixedName kFixedNames[] = {
-    {"tavrel-ars", TAV_STAT},  {"parityfec", TAV_FEC},    {"telephone-event", CT_DTMF},
-    {"red", CT_REDUNDANT},     {"cn", CT_COMFORT_NOISE},
+    {"tavrel-ars", TAV_STAT}, {"parityfec", TAV_FEC},   {"telephone-event", CT_DTMF},
+    {"red", CT_REDUNDANT},    {"cn", CT_COMFORT_NOISE},
 };
 constexpr const char* kApplicationName = "tavrel-app-data";
 
@@ -25,6 +25,24 @@ constexpr uint8_t kNoPayloadType = 255;
 const tPayloadTypeItem* FindCodec(std::span<const tPayloadTypeItem> items, uint32_t codecType) {
     const auto item = std::ranges::find(items, codecType, &tPayloadTypeItem::codecType);
     return item == items.end() ? nullptr : &*item;
+}
+
+void SetCodecOptions(const tZelAudioEncoder& encoder, tAudioEncoderParams& params) {
+    const uint32_t meant = encoder.mask & ZEL_ENCODER_OPTIONS ? encoder.option_mask : 0;
+    if (encoder.mask & ZEL_ENCODER_VALUE) {
+        params.codecFormat.mask |= tSoundFormat::kMode;
+        params.codecFormat.mode = encoder.value;
+    }
+    if (meant & kCodecOptions) {
+        params.codecFormat.mask |= tSoundFormat::kOptions;
+        params.codecFormat.optionMask = SwapCodecOptions(meant & kCodecOptions);
+        params.codecFormat.options = SwapCodecOptions(encoder.options & meant & kCodecOptions);
+    }
+    if (params.codecFormat.mask != 0) params.mask |= tAudioEncoderParams::kCodecFormat;
+    if (meant & kActivityOption) {
+        params.mask |= tAudioEncoderParams::kActivityMarking;
+        params.activityMarking = (encoder.options & kActivityOption) != 0;
+    }
 }
 
 }  // namespace
@@ -40,6 +58,54 @@ uint32_t tMediaChannel::FindEncoderCodec(const char* name) {
     return CT_NONE;
 }
 
+// The codec that the record names, or else the current one.
+uint32_t tMediaChannel::ChooseCodec(const tZelAudioEncoder& encoder, uint32_t& codecType,
+                                    tAudioEncoderParams& params) {
+    if ((encoder.mask & ZEL_ENCODER_CODEC) == 0) {
+        tAudioEncoderParams current;
+        current.mask = tAudioEncoderParams::kCodecType;
+        if (audio_.Encoder().GetParams(current) != 0) return ZEL_FAILED;
+        codecType = current.codecType;
+        return ZEL_OK;
+    }
+    codecType = encoder.codec ? FindEncoderCodec(encoder.codec) : uint32_t{CT_NONE};
+    if (codecType == CT_NONE) {
+        log_.Print(kLogErrors, "Can't find codec %s(%X)", encoder.codec ? encoder.codec : "",
+                   codecType);
+        return ZEL_INVALID;
+    }
+    params.mask |= tAudioEncoderParams::kCodecType;
+    params.codecType = codecType;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::ChooseGrouping(uint32_t duration, uint32_t codecType,
+                                       tAudioEncoderParams& params) {
+    tChannelAudio::tCodecInfo oneFrame;
+    if (!audio_.GetCodecInfo(codecType, 1, oneFrame)) {
+        log_.Print(kLogErrors, "Can't get codec info");
+        return ZEL_FAILED;
+    }
+    params.grouping = oneFrame.duration ? duration / oneFrame.duration : 0;
+    if (params.grouping == 0) {
+        log_.Print(kLogErrors, "Invalid value (%u) of groupping", duration);
+        return ZEL_INVALID;
+    }
+    params.mask |= tAudioEncoderParams::kGrouping;
+    return ZEL_OK;
+}
+
+uint32_t tMediaChannel::ChooseFec(const tZelAudioEncoder& encoder, tAudioEncoderParams& params) {
+    if (encoder.fec_data > tFecScheme::kMaxData || encoder.fec_parity > tFecScheme::kMaxParity) {
+        log_.Print(kLogErrors, "Invalid value (%u+%u,i=%u) of FEC", encoder.fec_data,
+                   encoder.fec_parity, encoder.fec_interleave);
+        return ZEL_INVALID;
+    }
+    params.mask |= tAudioEncoderParams::kFecType;
+    params.fecType = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
+    return ZEL_OK;
+}
+
 uint32_t tMediaChannel::SetEncoder(const tZelAudioEncoder& encoder) {
     const bool named = (encoder.mask & ZEL_ENCODER_CODEC) && encoder.codec;
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::SetEncoder(audio:%s)", GetName(),
@@ -49,42 +115,12 @@ uint32_t tMediaChannel::SetEncoder(const tZelAudioEncoder& encoder) {
 
     tAudioEncoderParams params;
     uint32_t codecType = CT_NONE;
-    if (encoder.mask & ZEL_ENCODER_CODEC) {
-        codecType = named ? FindEncoderCodec(encoder.codec) : uint32_t{CT_NONE};
-        if (codecType == CT_NONE) {
-            log_.Print(kLogErrors, "Can't find codec %s(%X)", named ? encoder.codec : "", codecType);
-            return ZEL_INVALID;
-        }
-        params.mask |= tAudioEncoderParams::kCodecType;
-        params.codecType = codecType;
-    } else {
-        tAudioEncoderParams current;
-        current.mask = tAudioEncoderParams::kCodecType;
-        if (audio_.Encoder().GetParams(current) != 0) return ZEL_FAILED;
-        codecType = current.codecType;
+    uint32_t result = ChooseCodec(encoder, codecType, params);
+    if (result == ZEL_OK && (encoder.mask & ZEL_ENCODER_DURATION)) {
+        result = ChooseGrouping(encoder.duration, codecType, params);
     }
-    if (encoder.mask & ZEL_ENCODER_DURATION) {
-        tChannelAudio::tCodecInfo oneFrame;
-        if (!audio_.GetCodecInfo(codecType, 1, oneFrame)) {
-            log_.Print(kLogErrors, "Can't get codec info");
-            return ZEL_FAILED;
-        }
-        params.grouping = oneFrame.duration ? encoder.duration / oneFrame.duration : 0;
-        if (params.grouping == 0) {
-            log_.Print(kLogErrors, "Invalid value (%u) of groupping", encoder.duration);
-            return ZEL_INVALID;
-        }
-        params.mask |= tAudioEncoderParams::kGrouping;
-    }
-    if (encoder.mask & ZEL_ENCODER_FEC) {
-        if (encoder.fec_data > tFecScheme::kMaxData || encoder.fec_parity > tFecScheme::kMaxParity) {
-            log_.Print(kLogErrors, "Invalid value (%u+%u,i=%u) of FEC", encoder.fec_data,
-                       encoder.fec_parity, encoder.fec_interleave);
-            return ZEL_INVALID;
-        }
-        params.mask |= tAudioEncoderParams::kFecType;
-        params.fecType = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
-    }
+    if (result == ZEL_OK && (encoder.mask & ZEL_ENCODER_FEC)) result = ChooseFec(encoder, params);
+    if (result != ZEL_OK) return result;
     SetCodecOptions(encoder, params);
 
     if (params.mask != 0 && !audio_.SetEncoderParams(params)) {
@@ -101,24 +137,6 @@ uint32_t tMediaChannel::SetEncoder(const tZelAudioEncoder& encoder) {
     const tLockGuard session(session_.GetLock());
     engine_.GetArs().OnEncoderChanged(Clock::System().TickMs(), handle_);
     return ZEL_OK;
-}
-
-void tMediaChannel::SetCodecOptions(const tZelAudioEncoder& encoder, tAudioEncoderParams& params) {
-    const uint32_t meant = encoder.mask & ZEL_ENCODER_OPTIONS ? encoder.option_mask : 0;
-    if (encoder.mask & ZEL_ENCODER_VALUE) {
-        params.codecFormat.mask |= tSoundFormat::kMode;
-        params.codecFormat.mode = encoder.value;
-    }
-    if (meant & kCodecOptions) {
-        params.codecFormat.mask |= tSoundFormat::kOptions;
-        params.codecFormat.optionMask = SwapCodecOptions(meant & kCodecOptions);
-        params.codecFormat.options = SwapCodecOptions(encoder.options & meant & kCodecOptions);
-    }
-    if (params.codecFormat.mask != 0) params.mask |= tAudioEncoderParams::kCodecFormat;
-    if (meant & kActivityOption) {
-        params.mask |= tAudioEncoderParams::kActivityMarking;
-        params.activityMarking = (encoder.options & kActivityOption) != 0;
-    }
 }
 
 // In both maps, which keep their other entries.
@@ -169,7 +187,8 @@ uint32_t tMediaChannel::GetEncoder(tZelAudioEncoder& encoder) {
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::FindCodecByName(const char* name, uint32_t payloadType, uint32_t& codecType) {
+uint32_t tMediaChannel::FindCodecByName(const char* name, uint32_t payloadType,
+                                        uint32_t& codecType) {
     for (const FixedName& fixed : kFixedNames) {
         if (strcasecmp(fixed.name, name) != 0) continue;
         codecType = fixed.codecType;
@@ -203,7 +222,8 @@ uint32_t tMediaChannel::GetDecoderPayload(const char* codec, uint8_t& payloadTyp
 }
 
 uint32_t tMediaChannel::SetDecoderPayload(const char* codec, uint8_t payloadType) {
-    log_.Print(kLogFull, "%s: tMediaChannel::SetDecoderPayload(%s(%d))", GetName(), codec, payloadType);
+    log_.Print(kLogFull, "%s: tMediaChannel::SetDecoderPayload(%s(%d))", GetName(), codec,
+               payloadType);
     tPayloadTypeItem item{0, payloadType, 0};
     if (const uint32_t result = FindCodecByName(codec, payloadType, item.codecType)) return result;
     const tLockGuard guard(lock_);
@@ -336,7 +356,8 @@ uint32_t tMediaChannel::UnregisterCodec(const tExtAudioCodecDesc& desc, void* co
     (*codec)->Unregister(&audio_.Decoder(), &audio_.Encoder());
     tExtAudioCodec::Delete(std::move(*codec), false);
     clientCodecs_.erase(codec);
-    log_.Print(kLogFull, "%s: tMediaChannel::UnregisterCodec[audio]: codec is unregistered", GetName());
+    log_.Print(kLogFull, "%s: tMediaChannel::UnregisterCodec[audio]: codec is unregistered",
+               GetName());
     return ZEL_OK;
 }
 
@@ -358,8 +379,8 @@ uint32_t tMediaChannel::GetAudioParams(tZelChannelAudio& params) {
 }
 
 uint32_t tMediaChannel::SetAudioParams(tZelChannelAudio& params) {
-    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::SetAudioParams(mask=%08X)", GetName(),
-                          params.mask);
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::SetAudioParams(mask=%08X)",
+                          GetName(), params.mask);
     const tLockGuard guard(lock_);
     if (!audio_.IsOpen()) return ZEL_NO_CHANNEL;
     audio_.SetParams(params);

@@ -1,6 +1,4 @@
 // Remote participants of a channel: who they are, how they arrive, what they report and press.
-#include <algorithm>
-#include <bit>
 
 #include "engine/media_channel.h"
 #include "engine/media_engine.h"
@@ -21,11 +19,15 @@ void tMediaChannel::OnPeer(uint32_t peer, bool added) {
     const uint32_t ssrc = session_.GetPeerSSRC(peer);
     const uint32_t now = Clock::System().TickMs();
     if (audio_.IsOpen()) {
-        if (added) audio_.AddParticipant(peer);
-        else audio_.RemoveParticipant(peer);
+        if (added)
+            audio_.AddParticipant(peer);
+        else
+            audio_.RemoveParticipant(peer);
     }
-    if (added) engine_.GetArs().AddParticipant(now, handle_, ssrc);
-    else engine_.GetArs().RemoveParticipant(now, handle_, ssrc);
+    if (added)
+        engine_.GetArs().AddParticipant(now, handle_, ssrc);
+    else
+        engine_.GetArs().RemoveParticipant(now, handle_, ssrc);
 
     EngineEvents().Post(handle_, [callbacks = callbacks_, handle = handle_, peer, added] {
         tLockGuard guard(callbacks->lock);
@@ -74,7 +76,8 @@ uint32_t tMediaChannel::SetParticipantCallback(const tZelParticipantCallback& ca
 uint32_t tMediaChannel::GetStatistics(uint32_t participant, tZelAudioStatistics& out) {
     const tLockGuard guard(lock_);
     if (!session_.IsPeerRegistered(participant)) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::GetStatistics[audio]: participant %u isn't registered",
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetStatistics[audio]: participant %u isn't registered",
                    GetName(), participant);
         return ZEL_NO_PARTICIPANT;
     }
@@ -88,7 +91,8 @@ uint32_t tMediaChannel::GetStatistics(uint32_t participant, tZelAudioStatistics&
     tJitterStatistics jitter;
     if (!audio_.Decoder().GetStatistics(participant, counts) ||
         !audio_.Decoder().GetJitterStatistics(participant, jitter)) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::GetStatistics[audio]: can't get audio engine params",
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetStatistics[audio]: can't get audio engine params",
                    GetName());
         return ZEL_FAILED;
     }
@@ -137,8 +141,9 @@ void tMediaChannel::FillRateStatistics(uint32_t participant, uint32_t payloadTyp
 uint32_t tMediaChannel::ResetStatistics(uint32_t participant) {
     const tLockGuard guard(lock_);
     if (!session_.IsPeerRegistered(participant)) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::ResetStatistics: participant %u isn't registered",
-                   GetName(), participant);
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::ResetStatistics: participant %u isn't registered", GetName(),
+                   participant);
         return ZEL_NO_PARTICIPANT;
     }
     if (audio_.IsOpen()) audio_.Decoder().ResetStatistics(participant);
@@ -172,7 +177,8 @@ uint32_t tMediaChannel::GetAudioPlayoutPosition(uint32_t participant, uint32_t& 
     tLastPacketInfo last;
     if (audio_.Decoder().GetLastPacketInfo(participant, last) != 0) {
         log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetAudioPlayoutPosition: Failed to get timestamp for participant %u",
+                   "%s: tMediaChannel::GetAudioPlayoutPosition: Failed to get timestamp for "
+                   "participant %u",
                    GetName(), participant);
         return ZEL_FAILED;
     }
@@ -211,14 +217,16 @@ uint32_t tMediaChannel::PushDTMFEvent(uint32_t key, uint32_t duration) {
     uint32_t event = 0;
     if (const uint32_t result = FindKeyEvent(key, "PushDTMFEvent", event)) {
         if (result == ZEL_INVALID) {
-            log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFEvent: invalid arguments", GetName());
+            log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFEvent: invalid arguments",
+                       GetName());
         }
         return result;
     }
     if (state_ & kHeld) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::PushDTMFEvent: can't push DTMF event due to hold mode (state=%X)",
-                   GetName(), state_.load());
+        log_.Print(
+            kLogErrors,
+            "%s: tMediaChannel::PushDTMFEvent: can't push DTMF event due to hold mode (state=%X)",
+            GetName(), state_.load());
         return ZEL_ON_HOLD;
     }
     if (audio_.Encoder().PushDTMF(event, duration) == 0) return ZEL_OK;
@@ -236,24 +244,28 @@ uint32_t tMediaChannel::PushDTMFString(const char* keys, uint32_t duration) {
     std::vector<uint32_t> events;
     for (const char* key = keys; *key; ++key) {
         uint32_t event = 0;
-        if (const uint32_t result = FindKeyEvent(static_cast<uint8_t>(*key), "PushDTMFEvent", event)) {
+        if (const uint32_t result =
+                FindKeyEvent(static_cast<uint8_t>(*key), "PushDTMFEvent", event)) {
             if (result != ZEL_INVALID) return result;
-            log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFString: get DTMF event fail (string=%s)",
+            log_.Print(kLogErrors,
+                       "%s: tMediaChannel::PushDTMFString: get DTMF event fail (string=%s)",
                        GetName(), keys);
             return result;
         }
         events.push_back(event);
     }
     if (state_ & kHeld) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFString: channel in the hold mode (state=%X)",
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::PushDTMFString: channel in the hold mode (state=%X)",
                    GetName(), state_.load());
         return ZEL_ON_HOLD;
     }
     for (const uint32_t event : events) {
         if (audio_.Encoder().PushDTMF(event, duration) == 0) continue;
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::PushDTMFString: can't push DTMF event (event=%u duration=%u)",
-                   GetName(), event, duration);
+        log_.Print(
+            kLogErrors,
+            "%s: tMediaChannel::PushDTMFString: can't push DTMF event (event=%u duration=%u)",
+            GetName(), event, duration);
         return ZEL_FAILED;
     }
     return ZEL_OK;
@@ -264,25 +276,29 @@ uint32_t tMediaChannel::StartDTMFEvent(uint32_t key) {
     if (const uint32_t result = FindKeyEvent(key, "StartDTMFEvent", event)) {
         if (result == ZEL_INVALID) {
             log_.Print(kLogErrors,
-                       "%s: tMediaChannel::StartDTMFEvent: can't start DTMF event due to invalid argument (%u)",
+                       "%s: tMediaChannel::StartDTMFEvent: can't start DTMF event due to invalid "
+                       "argument (%u)",
                        GetName(), key);
         }
         return result;
     }
     if (state_ & kHeld) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::StartDTMFEvent: start DTMF event due to hold mode (state=%X)",
-                   GetName(), state_.load());
+        log_.Print(
+            kLogErrors,
+            "%s: tMediaChannel::StartDTMFEvent: start DTMF event due to hold mode (state=%X)",
+            GetName(), state_.load());
         return ZEL_ON_HOLD;
     }
     if (audio_.Encoder().StartDTMF(event) == 0) return ZEL_OK;
-    log_.Print(kLogErrors, "%s: tMediaChannel::StartDTMFEvent: fail to start DTMF event", GetName());
+    log_.Print(kLogErrors, "%s: tMediaChannel::StartDTMFEvent: fail to start DTMF event",
+               GetName());
     return ZEL_FAILED;
 }
 
 uint32_t tMediaChannel::StopDTMFEvent() {
     if (!audio_.IsOpen()) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::StopDTMFEvent: can't get DTMF encoder", GetName());
+        log_.Print(kLogErrors, "%s: tMediaChannel::StopDTMFEvent: can't get DTMF encoder",
+                   GetName());
         return ZEL_FAILED;
     }
     audio_.Encoder().StopDTMF();
@@ -316,7 +332,8 @@ uint32_t tMediaChannel::GetDTMFParams(tZelDtmfParams& params) {
 uint32_t tMediaChannel::SetDTMFParams(const tZelDtmfParams& params) {
     const tLockGuard guard(lock_);
     if (!audio_.IsOpen()) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::SetDTMFParams: can't get DTMF decoder", GetName());
+        log_.Print(kLogErrors, "%s: tMediaChannel::SetDTMFParams: can't get DTMF decoder",
+                   GetName());
         return ZEL_FAILED;
     }
     if (params.mask & ZEL_DTMF_CALLBACK) {

@@ -8,7 +8,9 @@
 
 uint32_t tMediaChannel::GetARSParams(tZelAudioArs& params) {
     const tLockGuard guard(lock_);
-    return IsAudio() ? audio_.GetArsParams(params) : uint32_t{ZEL_FAILED};
+    if (!IsAudio()) return ZEL_FAILED;
+    params = audio_.GetArsParams();
+    return ZEL_OK;
 }
 
 uint32_t tMediaChannel::SetARSParams(const tZelAudioArs& params) {
@@ -34,6 +36,13 @@ uint32_t tMediaChannel::SetCollectorParams(const tZelBandwidthInfo& info) {
     return engine_.GetArs().SetCollectorParams(handle_, {info.windows, info.threshold})
                ? ZEL_OK
                : ZEL_FAILED;
+}
+
+void tMediaChannel::ForgetLosses() {
+    if (!audio_.IsArsEnabled()) return;
+    const tLockGuard session(session_.GetLock());
+    engine_.GetArs().ResetLossStats(handle_);
+    engine_.GetArs().SetReportInterval(handle_);
 }
 
 void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) {

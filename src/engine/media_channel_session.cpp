@@ -58,7 +58,8 @@ uint32_t tMediaChannel::RTP_GetChannelInfo(tZelSdesInfo& info) {
     const tLockGuard guard(lock_);
     const bool wantsTime = (info.mask & ZEL_INFO_RTP_TIME) != 0;
     if (const uint32_t result = session_.GetChannelInfo(info)) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::RTP_GetChannelInfo: can't get channel info", GetName());
+        log_.Print(kLogErrors, "%s: tMediaChannel::RTP_GetChannelInfo: can't get channel info",
+                   GetName());
         return result;
     }
     info.mask &= ~uint32_t{ZEL_INFO_RTP_TIME};
@@ -75,7 +76,8 @@ uint32_t tMediaChannel::RTP_SetChannelInfo(tZelSdesInfo& info) {
     if (transport_) info.mask &= ~uint32_t{ZEL_INFO_SSRC};
     const uint32_t result = session_.SetChannelInfo(info);
     if (result != ZEL_OK) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::RTP_SetChannelInfo: can't set channel info", GetName());
+        log_.Print(kLogErrors, "%s: tMediaChannel::RTP_SetChannelInfo: can't set channel info",
+                   GetName());
     }
     return result;
 }
@@ -84,13 +86,14 @@ uint32_t tMediaChannel::RTP_GetParticipantInfo(uint32_t participant, tZelSdesInf
     const tLockGuard guard(lock_);
     if (!transport_) {
         log_.Print(kLogErrors,
-                   "%s: tMediaChannel::RTP_GetParticipantInfo: session isn't started (state=%X)", GetName(),
-                   state_.load());
+                   "%s: tMediaChannel::RTP_GetParticipantInfo: session isn't started (state=%X)",
+                   GetName(), state_.load());
         return ZEL_NOT_STARTED;
     }
     const bool wantsTime = (info.mask & ZEL_INFO_RTP_TIME) != 0;
     if (const uint32_t result = session_.GetPeerInfo(participant, info)) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::RTP_GetParticipantInfo: can't get participant info",
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::RTP_GetParticipantInfo: can't get participant info",
                    GetName());
         return result;
     }
@@ -102,7 +105,8 @@ uint32_t tMediaChannel::RTP_GetParticipantInfo(uint32_t participant, tZelSdesInf
         info.mask |= ZEL_INFO_RTP_TIME;
     } else {
         log_.Print(kLogErrors,
-                   "%s: tMediaChannel::RTP_GetParticipantInfo[audio]: can't get decoder params", GetName());
+                   "%s: tMediaChannel::RTP_GetParticipantInfo[audio]: can't get decoder params",
+                   GetName());
     }
     return ZEL_OK;
 }
@@ -118,9 +122,10 @@ uint32_t tMediaChannel::RTCP_GetParticipantReports(uint32_t participant,
                                                    tZelReceiverReport* aboutChannel) {
     const tLockGuard guard(lock_);
     if (!transport_) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::RTCP_GetParticipantReports: session isn't started (state=%X)",
-                   GetName(), state_.load());
+        log_.Print(
+            kLogErrors,
+            "%s: tMediaChannel::RTCP_GetParticipantReports: session isn't started (state=%X)",
+            GetName(), state_.load());
         return ZEL_NOT_STARTED;
     }
     return session_.GetPeerReports(participant, aboutParticipant, sent, aboutChannel);

@@ -125,8 +125,12 @@ void tMediaChannel::OweEvent(std::function<void()> call) {
     EngineEvents().Post(handle_, std::move(call));
 }
 
-void tMediaChannel::OnSendError(uint32_t) { PostAlarm(kSendFailed, lastSendAlarm_); }
-void tMediaChannel::OnReceiveError(uint32_t) { PostAlarm(kReceiveFailed, lastReceiveAlarm_); }
+void tMediaChannel::OnSendError(uint32_t) {
+    PostAlarm(kSendFailed, lastSendAlarm_);
+}
+void tMediaChannel::OnReceiveError(uint32_t) {
+    PostAlarm(kReceiveFailed, lastReceiveAlarm_);
+}
 
 void tMediaChannel::PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost) {
     const uint32_t now = Clock::System().TickMs();

@@ -129,7 +129,8 @@ std::shared_ptr<tMediaChannel> tMediaEngine::FindChannel(uint32_t handle) const 
 }
 
 void tMediaEngine::StopStreamsOf(uint32_t channel) {
-    for (auto p = objects_.Next<tStreamPlayer>(0); p; p = objects_.Next<tStreamPlayer>(p->GetId())) {
+    for (auto p = objects_.Next<tStreamPlayer>(0); p;
+         p = objects_.Next<tStreamPlayer>(p->GetId())) {
         if (p->IsBoundTo(channel)) p->Stop();
     }
     for (auto r = objects_.Next<tStreamRecorder>(0); r;

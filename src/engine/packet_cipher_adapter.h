@@ -35,8 +35,9 @@ private:
                   std::span<uint8_t> output) const {
         const tClientCallScope scope(ClientCall::Data);
         auto length = static_cast<uint32_t>(output.size());
-        const uint32_t taken = function(context_, channel_, kind, input.data(),
-                                        static_cast<uint32_t>(input.size()), output.data(), &length);
+        const uint32_t taken =
+            function(context_, channel_, kind, input.data(), static_cast<uint32_t>(input.size()),
+                     output.data(), &length);
         return taken && length <= output.size() ? length : 0;
     }
 

@@ -23,7 +23,9 @@ public:
     tStreamPlayer(tMediaEngine& engine, const tZelPlayer& params);
 
     bool IsActive() const { return output_ != nullptr; }
-    bool IsBoundTo(uint32_t channel) const { return target_ == ZEL_TARGET_CHANNEL && targetId_ == channel; }
+    bool IsBoundTo(uint32_t channel) const {
+        return target_ == ZEL_TARGET_CHANNEL && targetId_ == channel;
+    }
     uint32_t GetParams(tZelPlayer& params);
     uint32_t SetParams(tZelPlayer& params);
 

@@ -75,8 +75,8 @@ bool tStreamRecorder::PumpStep() {
 
 uint32_t tStreamRecorder::GetParams(tZelRecorder& params) {
     const uint32_t asked = params.mask;
-    params.mask = sink_->GetParams(params) | (asked & (ZEL_RECORDER_MIC | ZEL_RECORDER_PAUSED |
-                                                       ZEL_RECORDER_TARGET));
+    params.mask = sink_->GetParams(params) |
+                  (asked & (ZEL_RECORDER_MIC | ZEL_RECORDER_PAUSED | ZEL_RECORDER_TARGET));
     if (asked & ZEL_RECORDER_MIC) params.mic = mic_;
     if (asked & ZEL_RECORDER_PAUSED) params.paused = paused_;
     if (asked & ZEL_RECORDER_TARGET) {

@@ -25,7 +25,9 @@ public:
     tStreamRecorder(tMediaEngine& engine, const tZelRecorder& params);
 
     bool IsActive() const { return input_ != nullptr; }
-    bool IsBoundTo(uint32_t channel) const { return target_ == ZEL_TARGET_CHANNEL && targetId_ == channel; }
+    bool IsBoundTo(uint32_t channel) const {
+        return target_ == ZEL_TARGET_CHANNEL && targetId_ == channel;
+    }
     uint32_t GetParams(tZelRecorder& params);
     uint32_t SetParams(tZelRecorder& params);
 

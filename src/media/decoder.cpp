@@ -56,24 +56,20 @@ tDecoderParticipant* tDecoder::Find(uint32_t id) const {
 void tDecoder::PushPacket(const RTP_Packet& packet) {
     if (packet.codecType == TAV_STAT) return;
     tLockGuard guard(lock_);
-    if (tDecoderParticipant* const participant = Find(packet.source)) participant->PushPacket(packet);
+    if (tDecoderParticipant* const participant = Find(packet.source))
+        participant->PushPacket(packet);
 }
 
 void tDecoder::CreateParticipant(uint32_t id, std::shared_ptr<const tRxStat> delayAdvisor) {
     tLockGuard guard(lock_);
     if (Find(id)) return;
-    participants_.emplace(
-        id, std::make_unique<tDecoderParticipant>(*context_, id, defaults_, std::move(delayAdvisor)));
+    participants_.emplace(id, std::make_unique<tDecoderParticipant>(*context_, id, defaults_,
+                                                                    std::move(delayAdvisor)));
 }
 
 void tDecoder::DeleteParticipant(uint32_t id) {
     tLockGuard guard(lock_);
     participants_.erase(id);
-}
-
-bool tDecoder::HasParticipant(uint32_t id) const {
-    tLockGuard guard(lock_);
-    return Find(id) != nullptr;
 }
 
 uint32_t tDecoder::EnumParticipants(uint32_t* out, uint32_t max) const {
@@ -137,12 +133,6 @@ std::shared_ptr<tCallbackRef> tDecoder::GetClockRef(uint32_t id) const {
     tLockGuard guard(lock_);
     const tDecoderParticipant* const participant = Find(id);
     return participant ? participant->GetClockRef() : nullptr;
-}
-
-Event* tDecoder::GetParticipantEvent(uint32_t id) const {
-    tLockGuard guard(lock_);
-    tDecoderParticipant* const participant = Find(id);
-    return participant ? &participant->RoomEvent() : nullptr;
 }
 
 bool tDecoder::GetStatistics(uint32_t id, tParticipantStatistics& statistics) const {
@@ -211,7 +201,8 @@ void tDecoder::SetDTMFListener(tiDTMFListener* listener) {
 bool tDecoder::IsInBandDetectionEnabled() const { return context_->detectInBand; }
 
 void tDecoder::SetInBandDetectionEnabled(bool enabled) {
-    tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandDetectionEnabled(Enabled=%d)", enabled);
+    tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandDetectionEnabled(Enabled=%d)",
+                    enabled);
     log_.SetError(kOk);
     tLockGuard guard(lock_);
     if (!context_->detectInBand.exchange(enabled) || enabled) return;
@@ -221,7 +212,8 @@ void tDecoder::SetInBandDetectionEnabled(bool enabled) {
 bool tDecoder::IsInBandSuppressionEnabled() const { return context_->suppressInBand; }
 
 void tDecoder::SetInBandSuppressEnabled(bool enabled) {
-    tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandSuppressEnabled(Enabled=%d)", enabled);
+    tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandSuppressEnabled(Enabled=%d)",
+                    enabled);
     log_.SetError(kOk);
     tLockGuard guard(lock_);
     if (context_->suppressInBand.exchange(enabled) == enabled) return;

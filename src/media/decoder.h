@@ -3,14 +3,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <string>
 
 #include "base/log.h"
 #include "codecs/codec_list.h"
 #include "media/extended_io.h"
 #include "media/participant_records.h"
 #include "platform/clock.h"
-#include "platform/event.h"
 #include "platform/lock.h"
 #include "rtp/rtp_packet.h"
 #include "rtp/session_services.h"
@@ -37,8 +35,8 @@ namespace Quelta {
 
 // The receiving side of one audio channel: a participant, with a jitter buffer of its own, for each
 // remote source. The mixer pulls their sound; the decoder has no thread.
-// Any thread may call; answers are 0, -2 (invalid record) or -21 (unknown participant) where nothing
-// else is said.
+// Any thread may call; answers are 0, -2 (invalid record) or -21 (unknown participant) where
+// nothing else is said.
 class tDecoder final : public tiDecoderCodecRegistry {
 public:
     // `io` plays the participants, `afterFec` completes packets rebuilt from parity packets. Either
@@ -60,7 +58,6 @@ public:
     // A participant that exists stays as it is.
     void CreateParticipant(uint32_t id, std::shared_ptr<const tRxStat> delayAdvisor);
     void DeleteParticipant(uint32_t id);
-    bool HasParticipant(uint32_t id) const;
     // Ids in ascending order; their number when `out` is null or `max` is 0.
     uint32_t EnumParticipants(uint32_t* out, uint32_t max) const;
 
@@ -72,8 +69,6 @@ public:
     int32_t GetLastPacketInfo(uint32_t id, tLastPacketInfo& info) const;
     // The timestamp of what was decoded last; null for an unknown participant.
     std::shared_ptr<tCallbackRef> GetClockRef(uint32_t id) const;
-    // Signalled while the participant's queue has room; null for an unknown one.
-    Event* GetParticipantEvent(uint32_t id) const;
 
     // False for an unknown participant.
     bool GetStatistics(uint32_t id, tParticipantStatistics& statistics) const;

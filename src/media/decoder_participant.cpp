@@ -41,7 +41,8 @@ class tNoRedundancy final : public tiRedSink {
 };
 
 bool IsVoice(uint32_t codecType) {
-    return GetCodecKind(codecType) == CodecKind::Audio && codecType != CT_DTMF && codecType != CT_REDUNDANT;
+    return GetCodecKind(codecType) == CodecKind::Audio && codecType != CT_DTMF &&
+           codecType != CT_REDUNDANT;
 }
 
 }  // namespace
@@ -55,14 +56,14 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
       playout_(id, &context.log, context.clock, context.codecs, statistics_,
                [this](const RTP_Packet& packet) { return CompleteRebuilt(packet); }),
       keys_([this](uint32_t event, uint32_t duration, uint32_t state) {
-          LogPrintfSafe(&context_.log, kLogFull, "DTMF: Part %u; Event=%u; Duration=%u; State=%u.", id_,
-                        event, duration, state);
+          LogPrintfSafe(&context_.log, kLogFull, "DTMF: Part %u; Event=%u; Duration=%u; State=%u.",
+                        id_, event, duration, state);
           Report(event, state);
       }),
       tones_(
           [this](uint32_t event, uint32_t duration) {
-              LogPrintfSafe(&context_.log, kLogFull, "In-Band DTMF: Part %u; Event=%u; Duration=%u", id_,
-                            event, duration);
+              LogPrintfSafe(&context_.log, kLogFull, "In-Band DTMF: Part %u; Event=%u; Duration=%u",
+                            id_, event, duration);
               Report(event, kDtmfInBand | (duration ? kDtmfEnded : kDtmfBegan));
           },
           context.suppressInBand),
@@ -94,8 +95,9 @@ tDecoderParticipant::~tDecoderParticipant() {
 
 bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
     LogPrintfSafe(&context_.log, kLogFull,
-                  "push to dec packet -> SeqN: %u   ts: %u   ct: %u   se: %u   mb: %d", packet.sequence,
-                  uint32_t(packet.mediaTimestamp), packet.codecType, packet.payloadSize, packet.marker);
+                  "push to dec packet -> SeqN: %u   ts: %u   ct: %u   se: %u   mb: %d",
+                  packet.sequence, uint32_t(packet.mediaTimestamp), packet.codecType,
+                  packet.payloadSize, packet.marker);
     const std::span<const uint8_t> payload(packet.payload, packet.payloadSize);
     const uint32_t timestamp = uint32_t(packet.mediaTimestamp);
     const uint32_t nowMs = context_.clock.TickMs();
@@ -112,9 +114,7 @@ bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
     tPooledPacket copy = CopyToPool(context_.packets, packet);
     if (!copy) return false;
     tLockGuard guard(lock_);
-    const bool taken = playout_.PushPacket(std::move(copy));
-    if (!playout_.HasRoom()) room_.Clear();
-    return taken;
+    return playout_.PushPacket(std::move(copy));
 }
 
 // Called by the playout, on the audio thread.
@@ -140,7 +140,6 @@ uint32_t tDecoderParticipant::GetAudio(std::span<int16_t> out, uint32_t& rateCod
         // The first packet's sound is still to come when it brings another rate.
         if (rateCode == oldRateCode) playout_.CountPlayed(out.size());
         decodedTimestamp_ = playout_.DecodedTimestamp();
-        if (!room_.IsSet() && playout_.HasRoom()) room_.Set();
     }
     if (context_.hook.HasSinks()) context_.hook.Dispatch(out, rateCode, id_);
     return uint32_t(out.size());
@@ -164,8 +163,10 @@ void tDecoderParticipant::SetParams(const tParticipantParams& params) {
         params_.CopyFields(params, params.mask & ~P::kParticipantId);
         if (params.mask & P::kMinimumDelay) playout_.SetMinimumDelay(params_.minimumDelay);
         if (params.mask & P::kPlayoutMode) playout_.SetPlayoutMode(params_.playoutMode);
-        if (params.mask & P::kAdaptivePlayout) playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
-        if (params.mask & P::kLossConcealment) playout_.SetLossConcealment(params_.lossConcealment != 0);
+        if (params.mask & P::kAdaptivePlayout)
+            playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
+        if (params.mask & P::kLossConcealment)
+            playout_.SetLossConcealment(params_.lossConcealment != 0);
         io = MixerParams(params_);
         io.mask = ChangedForMixer(old, params_);
     }

@@ -17,7 +17,6 @@
 #include "media/participant_records.h"
 #include "media/telephone_event_receiver.h"
 #include "platform/clock.h"
-#include "platform/event.h"
 #include "platform/lock.h"
 
 // What a decoder's participants share. The audio thread reads it without the decoder's lock.
@@ -64,7 +63,6 @@ public:
     // Returns when no call to a DTMF listener from before is running.
     void WaitForCallbacks() { tLockGuard guard(lock_); }
 
-    Event& RoomEvent() { return room_; }
     std::shared_ptr<tCallbackRef> GetClockRef() const { return clockRef_; }
 
 private:
@@ -77,7 +75,6 @@ private:
     tDecoderContext& context_;
     const uint32_t id_;
     const std::shared_ptr<const tRxStat> statistics_;
-    Event room_{Event::Reset::Manual, true};  // while the queue has room
     mutable tLock lock_{LockRank::Participant, "decoder participant"};
     tParticipantPlayout playout_;
     tTelephoneEventReceiver keys_;

@@ -45,8 +45,8 @@ public:
     virtual ~tiAudioSampleReader() = default;
     // Samples written, at the rate stored in `rateCode`. 0 ends the output for good.
     virtual uint32_t GetAudio(std::span<int16_t> out, uint32_t& rateCode) = 0;
-    // The output has ended and makes no more sound; DeleteOutput works here too. On the audio thread,
-    // under the mixer's lock: take no lock here that is held around a call of the mixer.
+    // The output has ended and makes no more sound; DeleteOutput works here too. On the audio
+    // thread, under the mixer's lock: take no lock here that is held around a call of the mixer.
     virtual void OnOutputDeleted() = 0;
 };
 

@@ -26,7 +26,8 @@ struct tSelection {
 bool tFecReceiver::Push(tPooledPacket packet, uint32_t now) {
     if (!decoder_) decoder_ = CreateRSDecoder();
     lastPacket_ = now;
-    if (tFecScheme scheme; tFecScheme::Parse(scheme, packet->fecCode, nullptr)) span_ = scheme.GetSpan();
+    if (tFecScheme scheme; tFecScheme::Parse(scheme, packet->fecCode, nullptr))
+        span_ = scheme.GetSpan();
     if (queue_.IsFull()) FreeBlock(queue_.Pop());
     if (!queue_.PushSorted(packet.get())) return false;
     packet.release();
@@ -45,7 +46,8 @@ uint32_t tFecReceiver::Recover(uint16_t missing, const tRingQueue& older, const 
     tSelection<tFecScheme::kMaxData> parity;
     for (uint32_t i = 0; i < queue_.Size(); ++i) {
         const RTP_Packet* const packet = queue_[i];
-        const bool sameGroup = parity.count == 0 || packet->fecSnBase == parity.packets[0]->fecSnBase;
+        const bool sameGroup =
+            parity.count == 0 || packet->fecSnBase == parity.packets[0]->fecSnBase;
         if (sameGroup && Protects(*packet, missing)) parity.Add(packet);
     }
     if (parity.count == 0) return 0;

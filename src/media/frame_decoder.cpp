@@ -34,8 +34,8 @@ void tFrameDecoder::AdoptRate() {
     const tiSoundDecoderClass& type = *codec_->GetClass();
     const auto samples = [&](uint32_t frames) { return size_t{codec_->GetPcmSize(frames)} / 2; };
     frame_ = std::min(samples(codec_->GetDefaultFrameCount()), kLongestPacket);
-    maxPacket_ = std::clamp(std::max(samples(type.GetMaxFramesPerPacket()), frame_), kUsualMaxPacket,
-                            kLongestPacket);
+    maxPacket_ = std::clamp(std::max(samples(type.GetMaxFramesPerPacket()), frame_),
+                            kUsualMaxPacket, kLongestPacket);
     concealsItself_ = type.ConcealsLoss() || (code != kRate8000 && code != kRate16000);
     concealerBlock_ = 0;
 }
@@ -83,7 +83,8 @@ size_t tFrameDecoder::Decode(std::span<int16_t> out, std::span<const uint8_t> pa
         }
         if (samples > 0 && PrepareConcealer(samples)) {
             const size_t block = concealer_.BlockLength();
-            for (size_t at = 0; at < samples; at += block) concealer_.AddGoodBlock(out.subspan(at, block));
+            for (size_t at = 0; at < samples; at += block)
+                concealer_.AddGoodBlock(out.subspan(at, block));
         }
     }
     return lastDecoded_ = samples;

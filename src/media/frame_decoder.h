@@ -13,14 +13,16 @@
 class tFrameDecoder {
 public:
     // Null when the list has no such codec, or the codec is unusable.
-    static std::unique_ptr<tFrameDecoder> Create(const tDecoderCodecList& codecs, uint32_t codecType);
+    static std::unique_ptr<tFrameDecoder> Create(const tDecoderCodecList& codecs,
+                                                 uint32_t codecType);
 
     size_t Decode(std::span<int16_t> out, std::span<const uint8_t> payload);
     // Sound for a lost packet of the usual length.
     size_t Conceal(std::span<int16_t> out);
-    // Rebuilds a lost packet from copies in those behind it: packets[0] stands for the lost one, the
-    // others follow it, empty where missing. 0 when there are none.
-    size_t DecodeFromFuture(std::span<int16_t> out, std::span<const std::span<const uint8_t>> packets);
+    // Rebuilds a lost packet from copies in those behind it: packets[0] stands for the lost one,
+    // the others follow it, empty where missing. 0 when there are none.
+    size_t DecodeFromFuture(std::span<int16_t> out,
+                            std::span<const std::span<const uint8_t>> packets);
     void Reset();
 
     uint32_t RateCode() const { return rateCode_; }

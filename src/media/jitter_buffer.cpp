@@ -41,7 +41,8 @@ tJitterBuffer::Answer tJitterBuffer::Insert(tPooledPacket& packet, uint32_t now)
     return InsertMedia(packet, now, false);
 }
 
-tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t now, bool rebuilt) {
+tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t now,
+                                                 bool rebuilt) {
     if (IsTimestampJump(Timestamp(*packet))) {
         if (rebuilt) return Answer::Refused;
         if (++timestampJumps_ >= kJumpsOfNewStream) return Answer::NewStream;
@@ -52,7 +53,8 @@ tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t
 
     if (started_) {
         const int ahead = Ahead(packet->sequence);
-        if (std::abs(ahead) > kWindow) return rebuilt ? Answer::Refused : JudgeFarSequence(packet->sequence);
+        if (std::abs(ahead) > kWindow)
+            return rebuilt ? Answer::Refused : JudgeFarSequence(packet->sequence);
         farRun_ = 0;
         if (ahead <= -kLateWindow) {
             if (!rebuilt) ++counters_.tooLate;
@@ -78,8 +80,8 @@ bool tJitterBuffer::IsTimestampJump(uint32_t timestamp) {
     if (delta >= -kMaxTimestampJump && delta <= kMaxTimestampJump) return false;
     if (timestampJumps_ + 1 == kJumpsOfNewStream)
         LogPrintfSafe(log_, kLogWarnings,
-                      "Participant %u: Too big timestamp delta (%d ms). Reinitialize", participantId_,
-                      delta / 8);
+                      "Participant %u: Too big timestamp delta (%d ms). Reinitialize",
+                      participantId_, delta / 8);
     return true;
 }
 
@@ -114,12 +116,15 @@ bool tJitterBuffer::InsertLate(tPooledPacket& packet, bool rebuilt) {
 }
 
 uint32_t tJitterBuffer::Gap() const {
-    return started_ && !queue_.IsEmpty() ? uint32_t(std::max(Ahead(queue_.Front()->sequence) - 1, 0)) : 0;
+    return started_ && !queue_.IsEmpty()
+               ? uint32_t(std::max(Ahead(queue_.Front()->sequence) - 1, 0))
+               : 0;
 }
 
 void tJitterBuffer::NoteKey(uint16_t sequence) {
     const auto end = keys_.begin() + std::min<ptrdiff_t>(keyCount_, keys_.size());
-    if (std::find(keys_.begin(), end, sequence) == end) keys_[keyCount_++ % keys_.size()] = sequence;
+    if (std::find(keys_.begin(), end, sequence) == end)
+        keys_[keyCount_++ % keys_.size()] = sequence;
 }
 
 uint32_t tJitterBuffer::LostAfter(uint16_t sequence, uint32_t missing) const {

@@ -100,7 +100,9 @@ void tParticipantPlayout::SetLossConcealment(bool on) {
     if (decoder_) decoder_->SetConcealOutput(on);
 }
 
-uint32_t tParticipantPlayout::RateCode() const { return decoder_ ? decoder_->RateCode() : kRate16000; }
+uint32_t tParticipantPlayout::RateCode() const {
+    return decoder_ ? decoder_->RateCode() : kRate16000;
+}
 
 uint32_t tParticipantPlayout::Ticks(size_t samples) const {
     return decoder_ ? decoder_->Ticks(samples) : uint32_t(samples / 2);
@@ -109,7 +111,8 @@ uint32_t tParticipantPlayout::Ticks(size_t samples) const {
 uint32_t tParticipantPlayout::BufferedTicks() const {
     const uint32_t decoded = Ticks(outputCount_ + (adapter_ ? adapter_->PendingSamples() : 0));
     if (jitter_.IsEmpty() || jitter_.Gap() > 0) return decoded;
-    return decoded + frameTicks_ + (jitter_.IsStarted() ? jitter_.SpanInSequence() : jitter_.Span());
+    return decoded + frameTicks_ +
+           (jitter_.IsStarted() ? jitter_.SpanInSequence() : jitter_.Span());
 }
 
 size_t tParticipantPlayout::Playout(std::span<int16_t> out) {
@@ -172,7 +175,8 @@ void tParticipantPlayout::AdaptRate(size_t wanted) {
 
     if (span > limit + kTolerance) {
         if (!tooLongSince_) tooLongSince_ = now_;
-        if (adapter_->Speed() < kNormal && span > limit + 2 * kTolerance) adapter_->SetSpeed(kNormal);
+        if (adapter_->Speed() < kNormal && span > limit + 2 * kTolerance)
+            adapter_->SetSpeed(kNormal);
     } else {
         tooLongSince_.reset();
         if (adapter_->Speed() > kNormal) adapter_->SetSpeed(kNormal);
@@ -217,7 +221,8 @@ bool tParticipantPlayout::Conceal() {
     StoreFrame(samples);
     if (++concealedFrames_ > kMaxConcealed) {
         LogPrintfSafe(log_, kLogWarnings,
-                      "Participant %u: Maximum PLC calls count exceeded. Reinitialize", participantId_);
+                      "Participant %u: Maximum PLC calls count exceeded. Reinitialize",
+                      participantId_);
         const uint16_t lastPlayed = jitter_.LastPlayed();
         Reset(true);
         outageSince_ = lastPlayed;
@@ -257,9 +262,9 @@ void tParticipantPlayout::CountGap(const RTP_Packet& next) {
     if (concealed <= lost) return;
     ++collapseCount_;
     collapsedFrames_ += concealed - lost;
-    LogPrintfSafe(log_, kLogFull, "Participant %u: JB Collapse: %d (%d/%d-%d); dTS: %d", participantId_,
-                  int(concealed - lost), int(concealedFrames_), int(framesPerPacket), int(lost),
-                  int32_t(playTimestamp_ - Timestamp(next)));
+    LogPrintfSafe(log_, kLogFull, "Participant %u: JB Collapse: %d (%d/%d-%d); dTS: %d",
+                  participantId_, int(concealed - lost), int(concealedFrames_),
+                  int(framesPerPacket), int(lost), int32_t(playTimestamp_ - Timestamp(next)));
 }
 
 bool tParticipantPlayout::DecodeNext() {
@@ -295,9 +300,10 @@ void tParticipantPlayout::SelectCodec(const RTP_Packet& packet) {
     decoder_ = tFrameDecoder::Create(codecs_, packet.codecType);
     if (decoder_) decoder_->SetConcealOutput(lossConcealment_);
     if (packet.codecType == codecType_) return;
-    LogPrintfSafe(log_, kLogWarnings,
-                  decoder_ ? "Part[%u] CT changed: %u (old %u)" : "Part[%u] unknown CT: %u (old %u)",
-                  participantId_, packet.codecType, codecType_);
+    LogPrintfSafe(
+        log_, kLogWarnings,
+        decoder_ ? "Part[%u] CT changed: %u (old %u)" : "Part[%u] unknown CT: %u (old %u)",
+        participantId_, packet.codecType, codecType_);
     codecType_ = packet.codecType;
 }
 
@@ -331,8 +337,8 @@ void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {
 }
 
 void tParticipantPlayout::GetJitterStatistics(tJitterStatistics& statistics) const {
-    statistics = {float(targetDelay_) / 8, float(maximumDelay_) / 8, collapseCount_, collapsedFrames_,
-                  BufferedTicks()};
+    statistics = {float(targetDelay_) / 8, float(maximumDelay_) / 8, collapseCount_,
+                  collapsedFrames_, BufferedTicks()};
 }
 
 void tParticipantPlayout::ResetStatistics() {

@@ -15,14 +15,15 @@
 #include "platform/clock.h"
 #include "rtp/rx_stat.h"
 
-// Turns one source's packets into steady sound: decides when playing starts, which packet comes next
-// and when to make up for a missing one, and keeps the delay near its target by playing a little
-// faster or slower. Times are in ticks of 1/8000 s and wrap.
+// Turns one source's packets into steady sound: decides when playing starts, which packet comes
+// next and when to make up for a missing one, and keeps the delay near its target by playing a
+// little faster or slower. Times are in ticks of 1/8000 s and wrap.
 // The participant's lock guards it; once warm it allocates nothing.
 class tParticipantPlayout {
 public:
     tParticipantPlayout(uint32_t participantId, tLog* log, const Clock& clock,
-                        const tDecoderCodecList& codecs, std::shared_ptr<const tRxStat> delayAdvisor,
+                        const tDecoderCodecList& codecs,
+                        std::shared_ptr<const tRxStat> delayAdvisor,
                         tJitterBuffer::Completer complete);
 
     bool PushPacket(tPooledPacket packet);
@@ -42,7 +43,6 @@ public:
     void SetAdaptivePlayout(bool on);
     void SetLossConcealment(bool on);
 
-    bool HasRoom() const { return !jitter_.IsFull(); }
     void GetInfo(tParticipantInfo& info) const;
     uint32_t DecodedTimestamp() const { return decodedTimestamp_.value_or(0); }
     const tLastPacketInfo& LastPacket() const { return lastPacket_; }

@@ -14,8 +14,8 @@ int64_t Correlate(const int16_t* x, const int16_t* y, size_t length) {
 
 // The lag from `from` up to, but not including, `to` at which x looks most like y; the later of
 // equals. No sample of x from `end` on is read.
-size_t BestLag(const int16_t* x, size_t end, const int16_t* y, size_t length, size_t from, size_t to,
-               size_t step) {
+size_t BestLag(const int16_t* x, size_t end, const int16_t* y, size_t length, size_t from,
+               size_t to, size_t step) {
     size_t best = from;
     int64_t bestScore = std::numeric_limits<int64_t>::min();
     for (size_t lag = from; lag < to; lag += step) {

@@ -63,12 +63,6 @@ void tQueltaEncoder::Reset(bool keepFec, uint32_t timestamp, uint16_t sequence,
     if (!keepFec) fec_.reset();
 }
 
-void tQueltaEncoder::SetTimestampAndSequence(uint32_t timestamp, uint16_t sequence) {
-    tLockGuard guard(lock_);
-    PlaceTimestamp(timestamp);
-    sequence_ = sequence;
-}
-
 void tQueltaEncoder::SetTimestamp(uint32_t timestamp) {
     tLockGuard guard(lock_);
     PlaceTimestamp(timestamp);
@@ -84,8 +78,6 @@ bool tQueltaEncoder::GetClockInfo(tClockInfo& info) const {
     info = {static_cast<uint32_t>(timestamp_), 8000, stampWallClock_, wallClock_};
     return true;
 }
-
-// ---- From samples to packets ----
 
 void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {
     tLockGuard guard(lock_);
@@ -205,8 +197,6 @@ bool tQueltaEncoder::PushMediaPacket(RTP_Packet& packet) {
     return outgoing_ && outgoing_->PushMediaPacket(packet);
 }
 
-// ---- Keys ----
-
 void tQueltaEncoder::OnEventState(bool started) {
     if (!started) return;
     if (instance_) instance_->Reset();
@@ -290,8 +280,6 @@ void tQueltaEncoder::SetInBandDTMFEnabled(bool enabled) {
                   static_cast<void*>(this), enabled);
     inBand_ = enabled;
 }
-
-// ---- Codecs and settings ----
 
 bool tQueltaEncoder::RegisterCodec(const tiSoundEncoderClass* codecClass, uint32_t codecType) {
     const tLogScope scope(&log_, kLogWarnings, "Quelta::tEncoder::RegisterCodec(Codec=%d)",

@@ -69,7 +69,6 @@ public:
 
     // Begins a new stretch of speech; keys being sent are dropped.
     void Reset(bool keepFec, uint32_t timestamp, uint16_t sequence, bool timestampOnly);
-    void SetTimestampAndSequence(uint32_t timestamp, uint16_t sequence);
     void SetTimestamp(uint32_t timestamp);
 
     // Blocks of any length.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 
 namespace {
 
@@ -20,7 +19,8 @@ uint32_t ParseRed(std::span<tRedBlock> blocks, std::span<const uint8_t> payload)
     while (!payload.empty() && (payload[0] & kMoreHeaders)) {
         if (payload.size() < kHeaderSize) return 0;
         if (headers < blocks.size()) {
-            blocks[headers] = {uint8_t(payload[0] & 0x7F), uint32_t(payload[1] << 6 | payload[2] >> 2), {}};
+            blocks[headers] = {
+                uint8_t(payload[0] & 0x7F), uint32_t(payload[1] << 6 | payload[2] >> 2), {}};
             lengths[headers] = (payload[2] & 3u) << 8 | payload[3];
         }
         ++headers;
@@ -52,10 +52,12 @@ bool UnpackRed(tiRedSink& sink, std::span<const uint8_t> payload, uint32_t times
     // order of equals, and needs no memory.
     std::reverse(blocks.begin(), blocks.begin() + count);
     for (uint32_t i = 2; i < count; ++i)
-        for (uint32_t k = i; k > 1 && blocks[k].timestampOffset < blocks[k - 1].timestampOffset; --k)
+        for (uint32_t k = i; k > 1 && blocks[k].timestampOffset < blocks[k - 1].timestampOffset;
+             --k)
             std::swap(blocks[k], blocks[k - 1]);
 
     for (const tRedBlock& block : std::span(blocks).first(count))
-        sink.OnRedBlock(block.payloadType, block.data, timestamp - block.timestampOffset, arrivalMs);
+        sink.OnRedBlock(block.payloadType, block.data, timestamp - block.timestampOffset,
+                        arrivalMs);
     return true;
 }

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstddef>
-#include <cstdint>
 
 // Follows the lowest and the highest of a feature's values, so that it can be judged on a scale of
 // its own.

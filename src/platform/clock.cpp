@@ -11,7 +11,8 @@ public:
     uint32_t TickMs() const override {
         timespec now;
         clock_gettime(CLOCK_MONOTONIC, &now);
-        return static_cast<uint32_t>(uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1'000'000);
+        return static_cast<uint32_t>(uint64_t(now.tv_sec) * 1000 +
+                                     uint64_t(now.tv_nsec) / 1'000'000);
     }
 
     uint64_t WallMicros() const override {

@@ -73,7 +73,8 @@ int WaitAny(std::span<Event* const> events, uint32_t ms) {
     const int64_t end = RealMs() + ms;
     for (;;) {
         const int64_t left = std::clamp<int64_t>(end - RealMs(), 0, 0x7FFFFFFF);
-        const int ready = poll(fds.data(), count, ms == Event::kForever ? -1 : static_cast<int>(left));
+        const int ready =
+            poll(fds.data(), count, ms == Event::kForever ? -1 : static_cast<int>(left));
         for (size_t i = 0; ready > 0 && i < count; ++i) {
             // Another waiter may have taken an automatic signal meanwhile.
             if ((fds[i].revents & POLLIN) && events[i]->Take()) return static_cast<int>(i) + 1;

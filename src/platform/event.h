@@ -41,8 +41,8 @@ private:
 };
 
 // Waits until one of the events is signalled: its index + 1, the lowest first, or 0 when the time
-// runs out. Only the returned event loses an automatic signal. Null entries are passed over. At most
-// 16 events.
+// runs out. Only the returned event loses an automatic signal. Null entries are passed over. At
+// most 16 events.
 int WaitAny(std::span<Event* const> events, uint32_t ms);
 inline int WaitAny(std::initializer_list<Event*> events, uint32_t ms) {
     return WaitAny(std::span<Event* const>(events.begin(), events.size()), ms);

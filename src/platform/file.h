@@ -10,12 +10,11 @@ class tWin32File {
 public:
     enum class Mode {
         Read,
-        Write,      // created anew; refused while another instance writes it
-        Temporary,  // read and write, gone when it closes
+        Write,  // created anew; refused while another instance writes it
     };
 
     tWin32File() = default;
-    virtual ~tWin32File();
+    ~tWin32File();
     tWin32File(const tWin32File&) = delete;
     tWin32File& operator=(const tWin32File&) = delete;
 
@@ -30,15 +29,10 @@ public:
 
     bool Seek(uint64_t position);
     uint64_t Position() const;
-    uint64_t Size() const;
-
-    // The errno of the last call that failed.
-    int LastError() const { return error_; }
 
 private:
     bool WriteAll(const std::byte* data, size_t size);
 
     int fd_ = -1;
     bool text_ = false;
-    int error_ = 0;
 };

@@ -19,18 +19,10 @@ enum class LockRank : int {
 
     Channel,
     Session,
-    ParticipantHooks,
 
     AudioPart,
-    VideoPart,
-
     AudioControl,
     AudioState,
-    PlaybackControl,
-    PlaybackMap,
-    Ringing,
-    PlayerThread,
-    BeepThread,
 
     DeviceA,
     DeviceB,
@@ -44,33 +36,12 @@ enum class LockRank : int {
     DeviceRender,
     Audio,
     Participant,
-    JitterBuffer,
 
     GainValues,
     VolumeMixers,
-    AdvancedControls,
     DeviceLists,
 
-    CaptureObject,
-    InputStartStop,
-    InputParameters,
-    PictureFormat,
-
     MonitorCycle,
-    VideoDecoder,
-    VideoParticipant,
-    FrameSource,
-    VideoEncoder,
-    VideoBufferQueues,
-
-    Renderer,
-    TileList,
-    Tile,
-    WindowSink,
-    RenderSink,
-    ReceiveBuffer,
-    ParticipantInformation,
-
     CodecList,
     HookList,
     ResamplerTables,
@@ -94,11 +65,9 @@ enum class LockRank : int {
     Timers,
     OwedCallQueue,
     MessageSubscribers,
-    DeviceFlag,
-    LastLeaf = DeviceFlag,
+    LastLeaf = MessageSubscribers,
 
     Pool,
-    VideoLog,
     LogFile,
     LogPrint,
     LogFolder,

@@ -8,7 +8,8 @@
 #include <system_error>
 
 PeriodicTimer::PeriodicTimer(uint32_t periodMs)
-    : periodMs_(periodMs ? periodMs : 1), fd_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)) {
+    : periodMs_(periodMs ? periodMs : 1),
+      fd_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)) {
     if (fd_ < 0) throw std::system_error(errno, std::generic_category(), "timerfd_create");
     Restart();
 }

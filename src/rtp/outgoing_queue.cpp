@@ -138,11 +138,6 @@ void tOutgoingQueue::SetDelayedSending(bool on) {
     LogPrintfSafe(&log_, kLogFull, "Delayed sending is %s.", on ? "enabled" : "disabled");
 }
 
-bool tOutgoingQueue::IsDelayedSending() const {
-    const std::lock_guard guard(lock_);
-    return delayed_;
-}
-
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const std::lock_guard guard(lock_);
     pacer_.AddMade({clock_.TickMs(), bytes}, OldestWaiting());

@@ -37,7 +37,6 @@ public:
     // On: media leaves as fast as it was made over the last second, and a little faster, in place
     // of bursts.
     void SetDelayedSending(bool on);
-    bool IsDelayedSending() const;
 
     // Accounts for traffic that left past the queue (retransmissions).
     void AddSentBytes(uint32_t bytes);

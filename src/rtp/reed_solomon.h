@@ -15,11 +15,7 @@ public:
     // m from 2 to 8, N up to 2^m - 1, and at least one data symbol. Else nothing.
     static std::optional<tReedSolomon> Create(uint32_t m, uint32_t length, uint32_t parity);
 
-    uint32_t Length() const { return length_; }
-    uint32_t Parity() const { return parity_; }
-    uint32_t DataLength() const { return length_ - parity_; }
-
-    // Sizes: DataLength() and Parity().
+    // `parity` has as many symbols as the code was made for, `data` the rest of the word.
     void Encode(std::span<const uint8_t> data, std::span<uint8_t> parity) const;
 
     // Corrects the word in place. `erasures`: positions known to be wrong; each costs one parity

@@ -154,29 +154,6 @@ const char* RTP_GetErrorText(uint32_t error) {
     return error < std::size(kTexts) ? kTexts[error] : "";
 }
 
-std::array<uint32_t, 128> RTP_FillStaticPayloadMap() {
-    constexpr uint32_t kVideoVp7 = 0x40007;
-    constexpr uint32_t kVideoVp6 = 0x40008;
-    constexpr uint32_t kVideoOther = 0x40009;
-    std::array<uint32_t, 128> map{};
-    map[18] = CT_G729;
-    map[31] = CT_VIDEO_H261;
-    map[34] = CT_VIDEO_H263_RFC2190;
-    map[35] = CT_VIDEO_H264;
-    map[36] = kVideoVp7;
-    map[39] = CT_VIDEO_MPEG4;
-    map[40] = CT_VIDEO_H263;
-    map[41] = kVideoVp6;
-    map[42] = kVideoOther;
-    map[43] = CT_VIDEO_H264_SVC;
-    map[101] = CT_DTMF;
-    map[103] = CT_REDUNDANT;
-    map[120] = CT_ZANT_V2_5;
-    map[124] = TAV_STAT;
-    map[125] = TAV_FEC;
-    return map;
-}
-
 RTP_Link::RTP_Link(const RTP_Peer& owner) : peer(&owner) {
     const RTP_PeerParams& params = owner.params;
     if (params.flags & RTP_PeerParams::kRtpAddress) {

@@ -41,9 +41,6 @@ enum class RTP_Error : uint32_t {
 };
 const char* RTP_GetErrorText(uint32_t error);  // "" for an unknown one
 
-// The codec types of the payload types that are the same in every call; 0 for the others.
-std::array<uint32_t, 128> RTP_FillStaticPayloadMap();
-
 struct RTP_ChannelParams {
     enum Flags : uint32_t {
         kPayloadMap = 0x1,

@@ -1,7 +1,6 @@
 #include "rtp/rx_history.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "rtp/session.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <utility>
 

@@ -7,7 +7,6 @@
 #include <memory>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "base/codec_types.h"
@@ -26,8 +25,8 @@ class tTransport;
 // the caller of the session holds it. RTP hooks (session_services.h) may be called from inside.
 class tiSessionListener {
 public:
-    virtual void OnPeer(uint32_t peer,
-                        bool added) = 0;  // removed: the session still knows its SSRC
+    // Else removed: the session still knows its SSRC.
+    virtual void OnPeer(uint32_t peer, bool added) = 0;
     virtual void OnSSRCChanged(uint32_t ssrc) = 0;
     virtual void OnMediaPacket(RTP_Packet& packet) = 0;
     virtual void OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) = 0;

@@ -6,14 +6,13 @@
 #include <vector>
 
 #include "audio/high_pass_filter.h"
-#include "platform/audio/virtual_audio.h"
+#include "device_path.h"
 #include "signals.h"
 #include "support/allocation_counter.h"
 
 namespace {
 
-// Device layer, sample path and mixer over virtual devices on a turned clock.
-class SamplePathTest : public testing::Test, private tiAudioInterfaceSink, private tiMixerHost {
+class SamplePathTest : public testing::Test, protected DevicePath {
 protected:
     SamplePathTest() {
         backend.SetMicrophone([this](std::span<int16_t> out) {
@@ -25,25 +24,9 @@ protected:
         // Samples are to come through as they are.
         path.WithProcessor([](tSlvProcessor& p) { p.SetMode(SlvMode::HeadsetTransparent); });
         devices.SetMicGain(65535);
-        Open(kRate48000, kRate48000);
+        EXPECT_TRUE(Open(kRate48000, kRate48000));
     }
-    ~SamplePathTest() override { devices.Close(); }
-
-    void Open(uint32_t capture, uint32_t playback) {
-        mixer.SetMicRate(kRate16000);
-        mixer.SetDeviceRate(playback);
-        path.SetDeviceRates(capture, playback, false);
-        path.Open();
-        path.SetListening(true);
-        const auto bytes = [](uint32_t rate) { return GetSampleRateHz(rate) / 100 * 2; };
-        const tAudioDeviceParams params{.captureRate = GetSampleRateHz(capture),
-                                        .renderRate = GetSampleRateHz(playback),
-                                        .captureBytes = bytes(capture),
-                                        .renderBytes = bytes(playback),
-                                        .referenceBytes = 320};
-        ASSERT_EQ(devices.Open(params, CaptureMode::Required), 0);
-        ASSERT_EQ(devices.Start(), 0);
-    }
+    ~SamplePathTest() override { Close(); }
 
     // Time passes; `input`, when given, is read as an encoder does it.
     std::vector<int16_t> Run(uint32_t ms, tExtendedInput* input = nullptr) {
@@ -60,35 +43,10 @@ protected:
         return read;
     }
 
-    ManualClock clock;
-    tLog log{"sample_path_test.log"};
-    tLock audioLock{LockRank::Audio, "audio"};
     ToneReader voice{1000, 8000, kRate48000};
     ToneReader player{500, 8000, kRate16000};
     std::vector<int16_t> heard;  // from the speaker, at 48 kHz
     bool keep = true;
-    VirtualAudio backend{{}, clock};
-    tExtendedIOImpl mixer{log, audioLock, *this};
-    AudioInterface devices{backend, *this, {.log = &log}, clock};
-    tSamplePath path{log, audioLock, mixer, devices, clock};
-
-private:
-    int32_t OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) override {
-        path.OnCaptureData(samples, reference);
-        return 0;
-    }
-    int32_t OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) override {
-        path.OnRenderRequest(samples, reference);
-        return 0;
-    }
-    void OnDefaultDeviceChange() override {}
-    void OnDeviceListChange() override {}
-    size_t ReadProcessed(std::span<int16_t> out, bool* speech) override {
-        return path.ReadProcessed(out, speech);
-    }
-    bool HasInputData() const override { return path.HasInputData(); }
-    void OnSpecialOutputs(int) override {}
-    void OnLastEndpointGone() override {}
 };
 
 }  // namespace
@@ -205,7 +163,7 @@ TEST_F(SamplePathTest, WithoutAReaderTheOldestSoundStays) {
 TEST_F(SamplePathTest, EveryDeviceRateFits) {
     for (const uint32_t rate : {kRate8000, kRate16000, kRate32000, kRate44100}) {
         devices.Close();
-        Open(rate, rate);
+        ASSERT_TRUE(Open(rate, rate));
         tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
         Run(500, input);
         std::vector<int16_t> read = Run(1100, input);

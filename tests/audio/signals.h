@@ -8,19 +8,7 @@
 
 #include "base/rate_codes.h"
 #include "media/extended_io.h"
-
-// The amplitude of one frequency in a signal, in 16-bit units. The length should hold whole
-// periods.
-inline double ToneLevel(std::span<const int16_t> samples, double frequency, double rate) {
-    double re = 0;
-    double im = 0;
-    for (size_t i = 0; i < samples.size(); ++i) {
-        const double phase = 2 * std::numbers::pi * frequency * static_cast<double>(i) / rate;
-        re += samples[i] * std::cos(phase);
-        im += samples[i] * std::sin(phase);
-    }
-    return 2 * std::hypot(re, im) / static_cast<double>(samples.size());
-}
+#include "support/tone_level.h"
 
 // What is left of a signal without one frequency, as a root mean square.
 inline double RestBesideTone(std::span<const int16_t> samples, double frequency, double rate) {

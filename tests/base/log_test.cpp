@@ -33,9 +33,9 @@ protected:
             line.pop_back();
             int fields[7], used = 0;
             unsigned thread;
-            const int found =
-                std::sscanf(line.c_str(), "%2d.%2d.%4d %2d:%2d:%2d.%3d [%u] %n", &fields[0], &fields[1],
-                            &fields[2], &fields[3], &fields[4], &fields[5], &fields[6], &thread, &used);
+            const int found = std::sscanf(line.c_str(), "%2d.%2d.%4d %2d:%2d:%2d.%3d [%u] %n",
+                                          &fields[0], &fields[1], &fields[2], &fields[3],
+                                          &fields[4], &fields[5], &fields[6], &thread, &used);
             lines.push_back(found == 8 && used > 0 ? "T " + line.substr(size_t(used)) : line);
         }
         return lines;

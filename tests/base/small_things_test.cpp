@@ -6,7 +6,8 @@
 #include "base/text.h"
 
 TEST(RateCodes, MapBothWaysAndSurviveARateOfZero) {
-    for (uint32_t code = 1; code <= 9; ++code) EXPECT_EQ(GetSampleRateCode(GetSampleRateHz(code)), code);
+    for (uint32_t code = 1; code <= 9; ++code)
+        EXPECT_EQ(GetSampleRateCode(GetSampleRateHz(code)), code);
     EXPECT_EQ(GetSampleRateCode(5513), 0u);
     EXPECT_EQ(PcmBytesToTicks8k(960, 480000), 80u);
     EXPECT_EQ(PcmBytesToTicks8k(960, 0), 0u);

@@ -1,23 +1,18 @@
 // Calls through the public interface alone, with the virtual devices.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <thread>
-
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
 #include "support/allocation_counter.h"
 
 namespace {
 
-using std::chrono::milliseconds;
-
 class Call : public testing::Test {
 protected:
     void SetUp() override {
         ASSERT_EQ(ZelInit(), 0u);
-        // The engine calls itself: what the speaker plays would pass for the echo of what comes next.
-        // And gain control tells the client of its steps, which isn't free.
+        // The engine calls itself: what the speaker plays would pass for the echo of what comes
+        // next. And gain control tells the client of its steps, which isn't free.
         tSolvaneSettings processing{};
         ASSERT_EQ(ZelaudioGetSolvaneParams(&processing), 0u);
         processing.echo_cancellation = processing.gain_control = 0;
@@ -67,7 +62,7 @@ TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
     const int64_t participant = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
     ASSERT_GT(participant, 0);
     ZelaudioSetMute(b.channel, 1);  // both ends share one speaker, where two voices can cancel out
-    std::this_thread::sleep_for(milliseconds(2000));
+    Sleep(2000);
     tZelAudioStatistics statistics{};
     ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
     EXPECT_STREQ(statistics.codec, "L16");
@@ -93,7 +88,7 @@ TEST_F(Call, SpeaksTheBuiltInCodecByDefault) {
     const int64_t participant = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
     ASSERT_GT(participant, 0);
     ZelaudioSetMute(b.channel, 1);
-    std::this_thread::sleep_for(milliseconds(2000));
+    Sleep(2000);
     tZelAudioStatistics statistics{};
     ASSERT_EQ(ZelaudioGetIncomingStatistics(b.channel, uint32_t(participant), &statistics), 0u);
     EXPECT_STREQ(statistics.codec, "TAVREL ZANT Ver2.5");
@@ -108,9 +103,9 @@ TEST_F(Call, TakesNothingFromTheHeapForAPacket) {
     const Leg a = MakeLeg(), b = MakeLeg();
     ASSERT_EQ(Start(a, b), 0u);
     ASSERT_EQ(Start(b, a), 0u);
-    std::this_thread::sleep_for(milliseconds(1500));
+    Sleep(1500);
     const AllocationCounter counter;
-    std::this_thread::sleep_for(milliseconds(1500));
+    Sleep(1500);
     EXPECT_LT(counter.Count(), 10u);  // of 150 packets; a queue may still grow
 }
 

@@ -2,27 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
-#include <thread>
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
 #include "engine/wire.h"
 
 namespace {
-
-using std::chrono::milliseconds;
-
-void Sleep(int ms) { std::this_thread::sleep_for(milliseconds(ms)); }
-
-template <typename Condition>
-bool WaitFor(Condition&& condition, int ms = 10'000) {
-    for (; ms > 0; ms -= 20) {
-        if (condition()) return true;
-        Sleep(20);
-    }
-    return condition();
-}
 
 class Channels : public testing::Test {
 protected:
@@ -50,7 +37,8 @@ protected:
     // The packets that hold sound.
     static std::vector<SentPacket> TakeVoice(WireEnd& end) {
         auto packets = end.TakeSent();
-        std::erase_if(packets, [](const SentPacket& p) { return !p.IsRtp() || p.PayloadType() == 124; });
+        std::erase_if(packets,
+                      [](const SentPacket& p) { return !p.IsRtp() || p.PayloadType() == 124; });
         return packets;
     }
 
@@ -153,7 +141,8 @@ TEST_F(Channels, TellWhatHappensInOrderAndEncipherWhatTheySend) {
         [](void* context, uint32_t channel, uint32_t participant, uint8_t added) {
             // An event callback may ask whatever it wants.
             tZelAudioStatistics statistics;
-            EXPECT_EQ(ZelaudioGetIncomingStatistics(channel, participant, &statistics), added ? 0u : 16u);
+            EXPECT_EQ(ZelaudioGetIncomingStatistics(channel, participant, &statistics),
+                      added ? 0u : 16u);
             static_cast<Diary*>(context)->Write(added);
         },
         &diary};
@@ -183,9 +172,9 @@ TEST_F(Channels, TellWhatHappensInOrderAndEncipherWhatTheySend) {
 
     ASSERT_EQ(ZelaudioStopChannel(b.channel), 0u);
     // The client may forget about the channel now: all has been said.
-    EXPECT_EQ(diary.lines, (std::vector<uint32_t>{ZEL_EVENT_STARTED, 1, ZEL_EVENT_JOINED,
-                                                  ZEL_EVENT_FIRST_JOINED, 0, ZEL_EVENT_LEFT,
-                                                  ZEL_EVENT_STOPPED}));
+    EXPECT_EQ(diary.lines,
+              (std::vector<uint32_t>{ZEL_EVENT_STARTED, 1, ZEL_EVENT_JOINED, ZEL_EVENT_FIRST_JOINED,
+                                     0, ZEL_EVENT_LEFT, ZEL_EVENT_STOPPED}));
     EXPECT_EQ(b.released, 1u);
     // Nor does what the other end still sends announce it again.
     Sleep(100);
@@ -238,9 +227,9 @@ TEST_F(Channels, KnowTheUsualPayloadTypes) {
         for (uint32_t i = 0; i < count; ++i) names[list[i].payload_type] = list[i].name;
         return names;
     };
-    const std::map<uint32_t, std::string> usual = {
-        {18, "G.729"}, {101, "telephone-event"},     {103, "red"},
-        {120, "TAVREL ZANT Ver2.5"}, {124, "tavrel-ars"}, {125, "parityfec"}};
+    const std::map<uint32_t, std::string> usual = {{18, "G.729"},       {101, "telephone-event"},
+                                                   {103, "red"},        {120, "TAVREL ZANT Ver2.5"},
+                                                   {124, "tavrel-ars"}, {125, "parityfec"}};
     EXPECT_EQ(read(true), usual);
     EXPECT_EQ(read(false), usual);
 
@@ -431,7 +420,9 @@ TEST_F(Channels, LetEachOfAConferenceHearTheOthersAndNeverItself) {
         WireEnd caller, member;
         uint32_t player = 0, recorder = 0;
     } parties[3];
-    const auto file = [&](const char* name, int i) { return sound_.Folder() / (name + std::to_string(i)); };
+    const auto file = [&](const char* name, int i) {
+        return sound_.Folder() / (name + std::to_string(i));
+    };
     for (int i = 0; i < 3; ++i) {
         Party& party = parties[i];
         party.caller.Connect(party.member);
@@ -447,8 +438,8 @@ TEST_F(Channels, LetEachOfAConferenceHearTheOthersAndNeverItself) {
         WriteWave(file("tone", i), Tone(kTones[i], 16000, 1, 4000), 16000);
         const std::string tone = file("tone", i);
         tZelPlayer player{};
-        player.mask = ZEL_PLAYER_TARGET | ZEL_PLAYER_MUTE_MIC | ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE |
-                      ZEL_PLAYER_LOOP;
+        player.mask = ZEL_PLAYER_TARGET | ZEL_PLAYER_MUTE_MIC | ZEL_PLAYER_SOURCE |
+                      ZEL_PLAYER_FILE | ZEL_PLAYER_LOOP;
         player.target = ZEL_TARGET_CHANNEL;
         player.target_id = party.caller.channel;
         player.mute_mic = 1;

@@ -1,7 +1,7 @@
 #pragma once
 
-// What tests need to act as a client: notifications that can be waited for, sound files with tones,
-// and the measure of a tone.
+// What tests need to act as a client: notifications and conditions that can be waited for, and
+// sound files with tones.
 
 #include <stdlib.h>
 
@@ -15,16 +15,33 @@
 #include <mutex>
 #include <numbers>
 #include <string>
+#include <thread>
 #include <vector>
 
+#include "support/tone_level.h"
 #include "zelaudiolib.h"
 
-// Whether sound can be expected to arrive whole: the thread sanitizer makes a busy machine too slow.
+// Whether sound can be expected to arrive whole: the thread sanitizer makes a busy machine too
+// slow.
 #if defined(__SANITIZE_THREAD__)
 inline constexpr bool kKeepsUp = false;
 #else
 inline constexpr bool kKeepsUp = true;
 #endif
+
+inline void Sleep(int ms) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+}
+
+// Asks until the condition holds, and then not again: it may take things away.
+template <typename Condition>
+bool WaitFor(Condition&& condition, int ms = 10'000) {
+    for (; !condition(); ms -= 10) {
+        if (ms <= 0) return false;
+        Sleep(10);
+    }
+    return true;
+}
 
 // Every notification that the engine posts while this object lives.
 class Notifications {
@@ -70,17 +87,6 @@ private:
     std::condition_variable changed_;
     std::vector<tZelNotification> all_;
 };
-
-// The level of one frequency in the samples, as the amplitude of a sine.
-inline double ToneLevel(const std::vector<int16_t>& samples, double hz, double rate) {
-    double re = 0, im = 0;
-    for (size_t i = 0; i < samples.size(); ++i) {
-        const double phase = 2 * std::numbers::pi * hz * double(i) / rate;
-        re += samples[i] * std::cos(phase);
-        im += samples[i] * std::sin(phase);
-    }
-    return samples.empty() ? 0 : 2 * std::hypot(re, im) / double(samples.size());
-}
 
 // 16-bit mono, in the machine's own byte order, as all of ours.
 inline void WriteWave(const std::string& path, const std::vector<int16_t>& samples, uint32_t rate) {
@@ -138,8 +144,8 @@ private:
     std::string path_;
 };
 
-// Devices without hardware for an engine that starts while this object lives: a microphone that hears
-// `sound` once, at 16 kHz, and a speaker that writes what it plays.
+// Devices without hardware for an engine that starts while this object lives: a microphone that
+// hears `sound` once, at 16 kHz, and a speaker that writes what it plays.
 class VirtualSound {
 public:
     explicit VirtualSound(const std::vector<int16_t>& sound = {}) {
@@ -150,7 +156,8 @@ public:
         setenv("ZEL_VIRTUAL_MIC", (folder_ / "mic.wav").c_str(), 1);
     }
     ~VirtualSound() {
-        for (const char* name : {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER"}) unsetenv(name);
+        for (const char* name : {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER"})
+            unsetenv(name);
     }
 
     // The last second that was played, at 48 kHz.

@@ -6,7 +6,6 @@
 #include <sys/wait.h>
 
 #include <algorithm>
-#include <functional>
 #include <thread>
 
 #include "engine/client_kit.h"
@@ -16,15 +15,6 @@ namespace {
 
 const char* const kVariables[] = {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_SPEAKER",
                                   "ZEL_VIRTUAL_ECHO"};
-
-void Sleep(int ms) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
-}
-
-bool WaitFor(const std::function<bool()>& condition, int ms = 10'000) {
-    for (; ms > 0 && !condition(); ms -= 5) Sleep(5);
-    return condition();
-}
 
 // Plays a file for ever into the own speaker.
 uint32_t Play(const std::string& file) {

@@ -11,7 +11,6 @@
 #include <set>
 #include <string>
 #include <type_traits>
-#include <vector>
 
 #include "zelaudiolib.h"
 

@@ -8,23 +8,40 @@
 // A client's own codec in its simplest form: the samples as they are, 20 ms at 16 kHz.
 namespace l16 {
 
-inline uint32_t Nothing(void*) { return 0; }
+inline uint32_t Nothing(void*) {
+    return 0;
+}
 
 inline uint32_t GetInfo(void*, tExtCodecQuery* query) {
     static const uint32_t rate = 256000;
     switch (query->command) {
-        case 1: query->name = "L16"; return 0;
-        case 2: query->flags = 0; return 0;
-        case 4: query->value = 160; query->packet_duration = 480; return 0;
-        case 8: query->mode = 1; query->bit_rates = &rate; return 0;
+        case 1:
+            query->name = "L16";
+            return 0;
+        case 2:
+            query->flags = 0;
+            return 0;
+        case 4:
+            query->value = 160;
+            query->packet_duration = 480;
+            return 0;
+        case 8:
+            query->mode = 1;
+            query->bit_rates = &rate;
+            return 0;
     }
     return 1;
 }
 
 inline uint32_t GetFormatInfo(void*, tExtCodecQuery* query) {
     switch (query->command) {
-        case 4: query->value = ZEL_RATE_16000; return 0;
-        case 12: query->value = ZEL_RATE_16000; query->packet_duration = 160; return 0;
+        case 4:
+            query->value = ZEL_RATE_16000;
+            return 0;
+        case 12:
+            query->value = ZEL_RATE_16000;
+            query->packet_duration = 160;
+            return 0;
     }
     return 1;
 }

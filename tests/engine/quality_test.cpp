@@ -1,18 +1,17 @@
 // What people would hear, through the public interface.
 #include <gtest/gtest.h>
 
-#include <chrono>
-#include <thread>
-
 #include "engine/client_kit.h"
 #include "engine/wire.h"
 
 namespace {
 
-void Sleep(int ms) { std::this_thread::sleep_for(std::chrono::milliseconds(ms)); }
-
-uint32_t SetChannelMute(uint32_t channel, uint8_t on) { return ZelaudioSetMute(channel, on); }
-uint32_t CloseMicrophone(uint32_t, uint8_t on) { return ZelaudioSetMicMute(on); }
+uint32_t SetChannelMute(uint32_t channel, uint8_t on) {
+    return ZelaudioSetMute(channel, on);
+}
+uint32_t CloseMicrophone(uint32_t, uint8_t on) {
+    return ZelaudioSetMicMute(on);
+}
 
 }  // namespace
 
@@ -33,7 +32,8 @@ TEST(CallQuality, TheDelayIsAsShortAfterAPauseAsBefore) {
         ASSERT_EQ(mute(speaker.channel, 0), 0u);
         Sleep(600);
         tZelAudioStatistics statistics{};
-        ASSERT_EQ(ZelaudioGetIncomingStatistics(listener.channel, uint32_t(heard), &statistics), 0u);
+        ASSERT_EQ(ZelaudioGetIncomingStatistics(listener.channel, uint32_t(heard), &statistics),
+                  0u);
         EXPECT_GT(statistics.received, 30u);
         if (kKeepsUp) {
             EXPECT_LT(statistics.target_delay, 300);  // ms

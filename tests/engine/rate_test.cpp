@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <thread>
 
 #include "engine/client_kit.h"
 #include "engine/wire.h"
@@ -61,7 +60,7 @@ TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
 
         const Time::time_point end = Time::now() + std::chrono::seconds(15);
         while (GetMode(a) > 2 && Time::now() < end) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            Sleep(100);
         }
         EXPECT_LE(GetMode(a), 2u);
         EXPECT_EQ(GetMode(b), 5u);
@@ -71,9 +70,9 @@ TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
             ZelaudioGetIncomingStatistics(b.channel, uint32_t(speaker), &statistics);
             return std::pair(statistics.received, statistics.lost);
         };
-        std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+        Sleep(1000);
         const auto before = count();
-        std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        Sleep(1500);
         const auto after = count();
         EXPECT_GT(after.first - before.first, 6u);  // at the lowest rate packets are long
         EXPECT_LE(after.second - before.second, 2u);
@@ -111,7 +110,7 @@ TEST(Rate, RisesInBothDirectionsAtOnceWithProtectionOfItsOwn) {
         const Time::time_point end = Time::now() + std::chrono::seconds(30);
         int64_t fromA = 0, fromB = 0;
         while ((fromA < 5 || fromB < 5) && Time::now() < end) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            Sleep(50);
             fromA += std::ranges::count_if(a.TakeSent(), isParity);
             fromB += std::ranges::count_if(b.TakeSent(), isParity);
         }

@@ -3,7 +3,6 @@
 
 #include <array>
 #include <atomic>
-#include <cstdlib>
 #include <random>
 #include <thread>
 
@@ -20,7 +19,9 @@ constexpr double kLoss = 0.05;
 
 using Random = std::minstd_rand;
 
-uint32_t Pick(Random& random, uint32_t count) { return uint32_t(random() % count); }
+uint32_t Pick(Random& random, uint32_t count) {
+    return uint32_t(random() % count);
+}
 
 // Callbacks come on the library's threads.
 Random& OwnRandom() {
@@ -41,7 +42,8 @@ uint32_t AnyChannel(Random& random) {
 
 uint32_t AnyParticipant(Random& random, uint32_t channel) {
     uint32_t ids[4], count = 4;
-    if (ZelaudioEnumParticipants(channel, &count, ids, 0) != 0 || count == 0) return Pick(random, 100);
+    if (ZelaudioEnumParticipants(channel, &count, ids, 0) != 0 || count == 0)
+        return Pick(random, 100);
     return ids[Pick(random, count)];
 }
 
@@ -108,29 +110,30 @@ void CallFromCallback(Random& random);
 void ListenForAWhile(Random& random) {
     const uint32_t channel = AnyChannel(random);
     auto listener = std::make_unique<Listener>();
-    const tZelParticipantCallback participants{
-        [](void* context, uint32_t, uint32_t, uint8_t) {
-            ++static_cast<Listener*>(context)->calls;
-            CallFromCallback(OwnRandom());
-        },
-        listener.get()};
+    const tZelParticipantCallback participants{[](void* context, uint32_t, uint32_t, uint8_t) {
+                                                   ++static_cast<Listener*>(context)->calls;
+                                                   CallFromCallback(OwnRandom());
+                                               },
+                                               listener.get()};
     ZelaudioSetChannelCallback(channel, &participants);
-    ZelaudioSetDTMFDecoderCallback(
-        listener.get(), channel, [](void* context, uint32_t, uint32_t, uint32_t) {
-            ++static_cast<Listener*>(context)->calls;
-            CallFromCallback(OwnRandom());
-        });
+    ZelaudioSetDTMFDecoderCallback(listener.get(), channel,
+                                   [](void* context, uint32_t, uint32_t, uint32_t) {
+                                       ++static_cast<Listener*>(context)->calls;
+                                       CallFromCallback(OwnRandom());
+                                   });
     const uint32_t hook = ZEL_HOOK_CAPTURED + Pick(random, 7);
     const uint32_t owner = hook >= ZEL_HOOK_SENT ? channel : 0;
     const tZelAudioHookCallback onSound = [](const tAudioHookBlock* block) {
         ++static_cast<Listener*>(block->context)->calls;
     };
-    ZelaudioAudioDataHook_Register(owner, hook, onSound, listener.get(), Pick(random, 2) * ZEL_HOOK_CLASS);
-    std::this_thread::sleep_for(std::chrono::milliseconds(Pick(random, 100)));
+    ZelaudioAudioDataHook_Register(owner, hook, onSound, listener.get(),
+                                   Pick(random, 2) * ZEL_HOOK_CLASS);
+    Sleep(Pick(random, 100));
     ZelaudioAudioDataHook_Unregister(owner, hook, onSound, listener.get());
     ZelaudioSetDTMFDecoderCallback(nullptr, channel, nullptr);
     if (ZelaudioSetChannelCallback(channel, nullptr) == 0) return;
-    // Somebody else is deleting the channel, and only he learns when its last callback has returned.
+    // Somebody else is deleting the channel, and only he learns when its last callback has
+    // returned.
     static std::mutex mutex;
     static std::vector<std::unique_ptr<Listener>> kept;
     const std::lock_guard guard(mutex);
@@ -143,7 +146,9 @@ void OnNotification(void*, const tZelNotification*) {
 
 // ---- Players and recorders ----
 
-void ReleaseListener(void* context) { delete static_cast<Listener*>(context); }
+void ReleaseListener(void* context) {
+    delete static_cast<Listener*>(context);
+}
 
 void Play(Random& random) {
     tZelPlayer player{};
@@ -169,7 +174,8 @@ void Play(Random& random) {
 
 void Record(Random& random) {
     tZelRecorder recorder{};
-    recorder.mask = ZEL_RECORDER_TARGET | ZEL_RECORDER_SINK | ZEL_RECORDER_FILE | ZEL_RECORDER_CALLBACKS;
+    recorder.mask =
+        ZEL_RECORDER_TARGET | ZEL_RECORDER_SINK | ZEL_RECORDER_FILE | ZEL_RECORDER_CALLBACKS;
     recorder.target = Pick(random, 5);
     recorder.target_id = recorder.target == ZEL_TARGET_CHANNEL ? AnyChannel(random) : 5;
     const std::string file = folder + "/recorded" + std::to_string(Pick(random, 3)) + ".wav";
@@ -251,7 +257,8 @@ void ChangeCodec(Random& random) {
     static constexpr uint32_t kPayloadTypes[] = {96, 18, 120, 300};
     const uint32_t which = Pick(random, 4);
     tZelAudioEncoder encoder{};
-    encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE | (Pick(random, 2) ? ZEL_ENCODER_FEC : 0) |
+    encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE |
+                   (Pick(random, 2) ? ZEL_ENCODER_FEC : 0) |
                    (Pick(random, 2) ? ZEL_ENCODER_DURATION : 0);
     encoder.codec = kNames[which];
     encoder.payload_type = kPayloadTypes[which];
@@ -288,7 +295,9 @@ void SendData(Random& random) {
     const uint32_t type = 105 + Pick(random, 4);
     ZelApp_RTPAddPayloadHandler(
         channel, type,
-        [](void*, uint32_t id, uint32_t, const tZelAppRtp*) { EXPECT_EQ(ZelaudioSetMute(id, 1), 17u); },
+        [](void*, uint32_t id, uint32_t, const tZelAppRtp*) {
+            EXPECT_EQ(ZelaudioSetMute(id, 1), 17u);
+        },
         nullptr);
     const tZelAppRtp data{0, uint8_t(type), uint16_t(random()), 0, 9, "some data"};
     ZelApp_RTPSend(channel, &data);
@@ -306,8 +315,10 @@ void SendData(Random& random) {
 void UseDevices(Random& random) {
     char name[256];
     uint32_t length;
-    if (ZelaudioEnumInputDevices(Pick(random, 3), name, sizeof name, &length) == 0) ZelaudioSetInputDevice(name);
-    if (ZelaudioEnumOutputDevices(Pick(random, 3), name, sizeof name, &length) == 0) ZelaudioSetOutputDevice(name);
+    if (ZelaudioEnumInputDevices(Pick(random, 3), name, sizeof name, &length) == 0)
+        ZelaudioSetInputDevice(name);
+    if (ZelaudioEnumOutputDevices(Pick(random, 3), name, sizeof name, &length) == 0)
+        ZelaudioSetOutputDevice(name);
     tAudioParams params{};
     params.mask = Pick(random, 8192);
     ZelaudioGetAudioParams(&params);
@@ -336,11 +347,15 @@ void UseAssistants(Random& random) {
     const std::unique_lock guard(mutex, std::try_to_lock);
     if (!guard) return;
     const bool wizards = Pick(random, 2);
-    if (wizards) ZelAudioWizardStart(&wizard);
-    else ZelMicAutoDetectStart(&detection);
-    std::this_thread::sleep_for(std::chrono::milliseconds(Pick(random, 200)));
-    if (wizards) ZelAudioWizardStop(Pick(random, 2));
-    else ZelMicAutoDetectStop();
+    if (wizards)
+        ZelAudioWizardStart(&wizard);
+    else
+        ZelMicAutoDetectStart(&detection);
+    Sleep(Pick(random, 200));
+    if (wizards)
+        ZelAudioWizardStop(Pick(random, 2));
+    else
+        ZelMicAutoDetectStop();
 }
 
 void ChangeEngine(Random& random) {
@@ -362,7 +377,9 @@ void Restart(Random& random) {
     for (uint32_t i = 0; i < kChannels; ++i) Recreate(random);
 }
 
-void Stop(Random& random) { ZelaudioStopChannel(AnyChannel(random)); }
+void Stop(Random& random) {
+    ZelaudioStopChannel(AnyChannel(random));
+}
 
 struct Action {
     const char* name;
@@ -432,7 +449,7 @@ TEST(Soak, SurvivesClientsThatDoAnything) {
                 watched.Begin(action.name);
                 action.run(random);
                 watched.End();
-                std::this_thread::sleep_for(std::chrono::milliseconds(Pick(random, 10)));
+                Sleep(Pick(random, 10));
             }
         });
     }

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <cstring>
 #include <functional>
 #include <mutex>
 #include <utility>
@@ -22,7 +21,8 @@ struct SentPacket {
     uint32_t Timestamp() const { return Word(4); }
     size_t PayloadSize() const {
         const size_t extension = 12 + 4 * (bytes[0] & 15);
-        return bytes.size() - extension - (bytes[0] & 0x10 ? 4 + 4 * (Word(extension) & 0xFFFF) : 0);
+        return bytes.size() - extension -
+               (bytes[0] & 0x10 ? 4 + 4 * (Word(extension) & 0xFFFF) : 0);
     }
     uint32_t Word(size_t at) const {
         return uint32_t{bytes[at]} << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];

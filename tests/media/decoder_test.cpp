@@ -204,7 +204,8 @@ TEST_F(DecoderTest, ALostPacketIsRebuiltBeforeItIsMissed) {
     }
     ASSERT_GT(heard.size(), 40u);
     // Some are stretched, to have more time for the next loss; none is left out.
-    for (size_t i = 1; i < heard.size(); ++i) ASSERT_EQ((heard[i] - heard[i - 1]) / 2, 0) << heard[i];
+    for (size_t i = 1; i < heard.size(); ++i)
+        ASSERT_EQ((heard[i] - heard[i - 1]) / 2, 0) << heard[i];
     ASSERT_TRUE(std::ranges::is_sorted(heard));
     EXPECT_EQ(Counters().lost, 1u);
     EXPECT_EQ(Counters().rebuilt, 1u);

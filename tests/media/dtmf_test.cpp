@@ -34,8 +34,6 @@ TEST(DtmfEvents, CharactersAndEventsMatch) {
     EXPECT_EQ(DtmfCharacterFromEvent(17), 0xFFFFu);
 }
 
-// ---- Packets ----
-
 class EventReceiver : public testing::Test {
 protected:
     void Receive(uint32_t event, bool end, uint32_t duration, uint32_t timestamp) {
@@ -163,8 +161,6 @@ TEST(TelephoneEvents, EveryKeyArrives) {
     }
     EXPECT_EQ(wire.heard, expected);
 }
-
-// ---- Tones ----
 
 std::vector<int16_t> Tone(uint32_t event, uint32_t ms, uint32_t rateCode, size_t block = 160) {
     tToneGenerator generator;

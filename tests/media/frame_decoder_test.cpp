@@ -29,7 +29,9 @@ struct tDecoding {
         return all;
     }
     // A period that fits no packet a whole number of times.
-    static int16_t Tone(size_t i) { return int16_t(8000 * std::sin(2 * std::numbers::pi * double(i) / 90)); }
+    static int16_t Tone(size_t i) {
+        return int16_t(8000 * std::sin(2 * std::numbers::pi * double(i) / 90));
+    }
 
     tDecoderCodecList codecs;
     std::unique_ptr<tFrameDecoder> decoder;

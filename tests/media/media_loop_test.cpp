@@ -38,7 +38,9 @@ protected:
         if (++packets_ % loseEvery_) underway_.push_back(CopyToPool(pool_, packet));
         return true;
     }
-    void OnDTMF(uint32_t, uint32_t event, uint32_t state) override { keys_.emplace_back(event, state); }
+    void OnDTMF(uint32_t, uint32_t event, uint32_t state) override {
+        keys_.emplace_back(event, state);
+    }
 
     // The mean level of what is heard in `ms`.
     double Run(uint32_t ms, double amplitude) {
@@ -46,7 +48,8 @@ protected:
         size_t count = 0;
         for (uint32_t i = 0; i < ms; i += 10, clock_.Advance(10)) {
             std::array<int16_t, 160> block;
-            for (int16_t& sample : block) sample = int16_t(amplitude * std::sin(0.15 * double(spoken_++)));
+            for (int16_t& sample : block)
+                sample = int16_t(amplitude * std::sin(0.15 * double(spoken_++)));
             encoder_.PushSamples(block);
             for (const tPooledPacket& packet : underway_) decoder_.PushPacket(*packet);
             underway_.clear();
@@ -77,12 +80,13 @@ TEST_F(MediaLoop, EveryKeyArrivesAsEventAndAsTone) {
         encoder_.SetInBandDTMFEnabled(asTone);
         const uint32_t flag = asTone ? uint32_t{kDtmfInBand} : 0;
         for (uint32_t key = 0; key < 16; ++key) {
-            SCOPED_TRACE(testing::Message() << "key " << key << (asTone ? " as tone" : " as event"));
+            SCOPED_TRACE(testing::Message()
+                         << "key " << key << (asTone ? " as tone" : " as event"));
             keys_.clear();
             encoder_.PushDTMF(key, 100);
             Run(600, 300);
-            EXPECT_EQ(keys_, (std::vector<std::pair<uint32_t, uint32_t>>{{key, flag | kDtmfBegan},
-                                                                         {key, flag | kDtmfEnded}}));
+            EXPECT_EQ(keys_, (std::vector<std::pair<uint32_t, uint32_t>>{
+                                 {key, flag | kDtmfBegan}, {key, flag | kDtmfEnded}}));
         }
     }
 }

@@ -34,7 +34,9 @@ public:
 template <class Decoder>
 class tNumberingDecoderClass final : public tiSoundDecoderClass {
 public:
-    std::unique_ptr<tiSoundDecoder> CreateInstance() const override { return std::make_unique<Decoder>(); }
+    std::unique_ptr<tiSoundDecoder> CreateInstance() const override {
+        return std::make_unique<Decoder>();
+    }
     const char* GetName() const override { return "numbers"; }
     uint32_t GetFormat(tSoundFormat*) const override { return 0; }
     bool ConcealsLoss() const override { return true; }
@@ -64,4 +66,6 @@ private:
 
 inline const tNumberingDecoderClass<tRepeatingDecoder> kRepeatingDecoderClass;
 
-inline const tiSoundDecoderClass* tNumberingDecoder::GetClass() const { return &kNumberingDecoderClass; }
+inline const tiSoundDecoderClass* tNumberingDecoder::GetClass() const {
+    return &kNumberingDecoderClass;
+}

@@ -43,8 +43,9 @@ public:
             std::string order;
             if (words >> order && order[0] != '#') Obey(order, words);
         }
-        std::stable_sort(packets_.begin(), packets_.end(),
-                         [](const Packet& a, const Packet& b) { return a.arrivalUs < b.arrivalUs; });
+        std::stable_sort(packets_.begin(), packets_.end(), [](const Packet& a, const Packet& b) {
+            return a.arrivalUs < b.arrivalUs;
+        });
     }
 
     const std::vector<Packet>& Packets() const { return packets_; }
@@ -58,7 +59,8 @@ private:
         if (order == "send") {
             for (int64_t i = 0; i < a; ++i) Send();
         } else if (order == "delay") {
-            delay_ = std::uniform_int_distribution<uint32_t>(uint32_t(a) * 1000, uint32_t(b) * 1000);
+            delay_ =
+                std::uniform_int_distribution<uint32_t>(uint32_t(a) * 1000, uint32_t(b) * 1000);
         } else if (order == "lose") {
             loseCount_ = uint32_t(a);
             loseEvery_ = uint32_t(b);
@@ -82,8 +84,9 @@ private:
         const bool lost = loseEvery_ && sent_ % loseEvery_ >= loseEvery_ - loseCount_;
         ++sent_;
         if (lost) ++lost_;
-        else packets_.push_back({uint32_t(std::max(time_ + delay_(random_), heldUntil_)), uint32_t(time_),
-                                sequence_, timestamp_, marker_});
+        else
+            packets_.push_back({uint32_t(std::max(time_ + delay_(random_), heldUntil_)),
+                                uint32_t(time_), sequence_, timestamp_, marker_});
         marker_ = false;
         time_ += interval_;
         ++sequence_;

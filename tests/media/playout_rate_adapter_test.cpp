@@ -15,7 +15,8 @@ std::vector<int16_t> Tone(double hz, double rate, size_t samples) {
     return tone;
 }
 
-std::vector<int16_t> Adapt(tPlayoutRateAdapter& adapter, const std::vector<int16_t>& in, size_t piece) {
+std::vector<int16_t> Adapt(tPlayoutRateAdapter& adapter, const std::vector<int16_t>& in,
+                           size_t piece) {
     std::vector<int16_t> all, out;
     for (size_t at = 0; at < in.size(); at += piece) {
         const std::span part = std::span(in).subspan(at, std::min(piece, in.size() - at));
@@ -66,7 +67,8 @@ TEST(PlayoutRateAdapter, SpeedMayChangeAtAnyTime) {
     tPlayoutRateAdapter adapter(8000);
     const auto in = Tone(200, 8000, 480);
     size_t expected = 0, written = 0;
-    for (const uint32_t speed : {50, 200, 85, 115, 100, 199, 51, 77, 64, 65, 100, 150, 50, 50, 200}) {
+    for (const uint32_t speed :
+         {50, 200, 85, 115, 100, 199, 51, 77, 64, 65, 100, 150, 50, 50, 200}) {
         adapter.SetSpeed(speed);
         expected += 3 * adapter.OutputFrame();
         written += Adapt(adapter, in, 480).size();

@@ -34,10 +34,12 @@ std::vector<uint8_t> Join(std::initializer_list<std::vector<uint8_t>> parts) {
 }  // namespace
 
 TEST(RedundantAudio, BlocksComeNewestFirst) {
-    const auto payload = Join({Header(18, 320, 10), Header(19, 160, 300), {20}, std::vector<uint8_t>(315)});
+    const auto payload =
+        Join({Header(18, 320, 10), Header(19, 160, 300), {20}, std::vector<uint8_t>(315)});
     tBlocks blocks;
     EXPECT_TRUE(UnpackRed(blocks, payload, 1000, 0));
-    EXPECT_EQ(blocks.list, (std::vector<tBlocks::tBlock>{{20, 1000, 5}, {19, 840, 300}, {18, 680, 10}}));
+    EXPECT_EQ(blocks.list,
+              (std::vector<tBlocks::tBlock>{{20, 1000, 5}, {19, 840, 300}, {18, 680, 10}}));
 }
 
 TEST(RedundantAudio, MalformedPayloadsAreRefused) {

@@ -15,7 +15,8 @@ TEST(Event, ManualStaysSetAndAutomaticIsTakenByOneWait) {
 }
 
 TEST(Event, WaitAnyReturnsTheLowestAndLeavesTheOthersSignalled) {
-    Event first(Event::Reset::Automatic), second(Event::Reset::Automatic), third(Event::Reset::Automatic);
+    Event first(Event::Reset::Automatic), second(Event::Reset::Automatic),
+        third(Event::Reset::Automatic);
     EXPECT_EQ(WaitAny({&first, nullptr, &third}, 1), 0);
     third.Set();
     second.Set();

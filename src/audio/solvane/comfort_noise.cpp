@@ -1,6 +1,5 @@
 #include "audio/solvane/comfort_noise.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 

@@ -10,7 +10,7 @@ constexpr int kRecentDoubleTalk = 125;
 }  // namespace
 
 double tEchoDetectors::Threshold(const tEchoLevels& levels, const tTuning& tuning) const {
-    double threshold = levels.GetDoubleTalkFloor() * tuning.doubleTalkFactor / 2.0;
+    double threshold = 4.0 * levels.GetDoubleTalkFloor();
     if (!farLoud_) {
         threshold *= tuning.inputLowered ? 0.05 : 0.6;
     } else if (!doubleTalk_) {

@@ -34,7 +34,6 @@ public:
         int64_t lowEcho = 0;
     };
     struct tTuning {
-        int doubleTalkFactor = 8;
         bool inputLowered = false;  // by the gain control
         bool lowBandTest = false;
     };

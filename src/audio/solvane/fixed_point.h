@@ -40,11 +40,6 @@ constexpr int32_t ShiftLeft(int32_t x, int shift) {
     return shift < 0 ? x >> -shift : Sat32(int64_t{x} << shift);
 }
 
-// Left shifts until the top bit below the sign counts; 0 for 0.
-constexpr int NormL32(int32_t x) {
-    return x == 0 ? 0 : __builtin_clrsb(x);
-}
-
 constexpr int32_t Q31(double x) {
     return Sat32(static_cast<int64_t>(x * 2147483648.0));
 }

@@ -5,9 +5,6 @@
 
 namespace {
 
-constexpr uint16_t kStartGain = 43690;
-constexpr int kFloorAdjustable = 6553;
-constexpr int kFloorFixed = 32767;
 constexpr double kGainPerStep = 124;
 
 tAnalogGain::tParams GetParams(SlvMode mode, uint32_t rate) {
@@ -101,8 +98,7 @@ void tGainControl::MoveGain(int step) {
 }
 
 void tGainControl::SetDeviceGain(int gain) {
-    const int floor = host_.IsMicGainAdjustable() ? kFloorAdjustable : kFloorFixed;
-    gain = std::min({std::max(gain, floor), 65535, int{ceiling_}});
+    gain = std::min(std::max(gain, int{GetLowestMicGain(host_)}), int{ceiling_});
     host_.SetMicGain(static_cast<uint16_t>(gain));
     log_.Write(kSlvModuleAgc, "Analog AGC Gain", gain);
 }

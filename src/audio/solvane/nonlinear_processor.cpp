@@ -48,11 +48,10 @@ int16_t tNonlinearProcessor::Process(int16_t sample, int16_t noise, const tState
             Raise(9);
             return Apply(sample, 0);
         case Kind::Attenuate:
-            if (levels.GetResidual() >= levels.GetNear() / 4 &&
-                levels.GetResidual() > levels.GetRoundedResidualEnergy()) {
-                Raise(9);
-            } else {
+            if (IsOnlyEcho(levels)) {
                 Lower(9, int32_t{state.floor} << 16);
+            } else {
+                Raise(9);
             }
             return Apply(sample, fill(17));
         case Kind::Switch:

@@ -8,8 +8,6 @@
 namespace {
 
 constexpr uint16_t kStartMicGain = 43690;
-constexpr uint16_t kFloorAdjustable = 6553;
-constexpr uint16_t kFloorFixed = 32767;
 
 constexpr const char* kModuleNames[kSlvModuleCount] = {"SLV_MODULE_FULL SLV_MODULE_GEN",
                                                        "SLV_MODULE_FULL SLV_MODULE_GEN",
@@ -48,8 +46,6 @@ std::unique_ptr<tSlvProcessor> tSlvProcessor::Create(const tConfig& config, tiSl
 tSlvProcessor::tSlvProcessor(const tConfig& config, tiSlvHost& host)
     : host_(host),
       log_(host, config.logLevel),
-      speakerRate_(config.speakerRate),
-      micRate_(config.micRate),
       mode_(config.mode),
       tracePoints_(config.tracePoints),
       reInit_(log_, host.GetMicGain()),
@@ -58,7 +54,7 @@ tSlvProcessor::tSlvProcessor(const tConfig& config, tiSlvHost& host)
       autoMode_(config.micRate, config.mode) {
     enabled_.fill(true);
     enabled_[kSlvModuleGen] = false;
-    nearEnd_.Init(micRate_);
+    nearEnd_.Init(config.micRate);
     host.SetMicGain(kStartMicGain);
 }
 
@@ -166,8 +162,7 @@ void tSlvProcessor::MicGainChanged(uint16_t gain) {
 }
 
 uint16_t tSlvProcessor::CheckMicGain(uint16_t gain) const {
-    const uint16_t floor = host_.IsMicGainAdjustable() ? kFloorAdjustable : kFloorFixed;
-    return std::max(std::min(gain, micCeiling_), floor);
+    return std::max(std::min(gain, micCeiling_), GetLowestMicGain(host_));
 }
 
 uint16_t tSlvProcessor::CheckSpkGain(uint16_t gain) const {
@@ -231,17 +226,11 @@ void tSlvProcessor::SetComfortNoise(bool on) {
 
 bool tSlvProcessor::SetMicRate(uint32_t hz) {
     if (!tEchoCanceller::IsRateSupported(hz)) return false;
-    micRate_ = hz;
     canceller_.SetRate(hz);
     gain_.SetRate(hz);
     nearEnd_.Init(hz);
     LogMessage("SLV_MSG_MIC_SAMPLING_RATE_SET");
     return true;
-}
-
-void tSlvProcessor::SetSpeakerRate(uint32_t hz) {
-    speakerRate_ = hz;
-    LogMessage("SLV_MSG_SPK_SAMPLING_RATE_SET");
 }
 
 void tSlvProcessor::SetLogging(uint32_t level, uint32_t module) {

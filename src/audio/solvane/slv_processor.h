@@ -24,7 +24,7 @@ enum SlvTracePoint : uint8_t {
     kSlvTraceAll = 0x76,
 };
 
-enum class SlvError { None, OutOfMemory, Invalid };
+enum class SlvError { None, Invalid };
 
 struct tSlvLevels {
     uint16_t outputPeak = 0;
@@ -42,7 +42,6 @@ public:
     static constexpr size_t kBlock = kSlvBlock;
 
     struct tConfig {
-        uint32_t speakerRate = 16000;
         uint32_t micRate = 16000;  // Hz: 8000 or 16000
         SlvMode mode = SlvMode::FullDuplex;
         uint32_t logLevel = 3;
@@ -76,10 +75,7 @@ public:
     bool GetComfortNoise() const { return comfortNoise_; }
     void SetComfortNoise(bool on);
 
-    uint32_t GetMicRate() const { return micRate_; }
     bool SetMicRate(uint32_t hz);
-    uint32_t GetSpeakerRate() const { return speakerRate_; }
-    void SetSpeakerRate(uint32_t hz);
 
     void SetLogging(uint32_t level, uint32_t module);
     uint8_t GetTracePoints() const { return tracePoints_; }
@@ -114,8 +110,6 @@ private:
 
     tiSlvHost& host_;
     tSlvLog log_;
-    uint32_t speakerRate_;
-    uint32_t micRate_;
     SlvMode mode_;
     uint8_t tracePoints_;
     std::array<bool, kSlvModuleCount> enabled_;

@@ -40,6 +40,11 @@ protected:
     ~tiSlvHost() = default;
 };
 
+// The lowest gain that the processor leaves the microphone.
+inline uint16_t GetLowestMicGain(tiSlvHost& host) {
+    return host.IsMicGainAdjustable() ? 6553 : 32767;
+}
+
 // The echo canceller's settings in one mode.
 struct tSlvAecParams {
     uint32_t echoPath = 32;  // taps at 8 kHz, 4 ms each: 32 or 64

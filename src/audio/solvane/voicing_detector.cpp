@@ -87,6 +87,5 @@ bool tVoicingDetector::Process(std::span<const int16_t> samples, tCorrelate* cor
     FollowEnergy(samples);
     const bool periodic = strongest / std::max(energy_, kLeastEnergy) > kPeriodic;
     voicing_ -= (voicing_ - (periodic ? 1.0f : 1e-8f)) * 0.1f;
-    voiced_ = voicing_ > 0.2f && energy_ > std::min(noise_ * noiseFactor_, minEnergy_);
-    return voiced_;
+    return voicing_ > 0.2f && energy_ > std::min(noise_ * noiseFactor_, minEnergy_);
 }

@@ -14,7 +14,6 @@ public:
     void Init(uint32_t rate, float level, float noiseFactor);
     // An even number of samples.
     bool Process(std::span<const int16_t> samples) { return Process(samples, CorrelateVector); }
-    bool IsVoiced() const { return voiced_; }
     float GetVoicing() const { return voicing_; }  // 0 to 1
 
     // How much each sample resembles the one a lag earlier, smoothed. Lags are even, so that a
@@ -48,5 +47,4 @@ private:
     float energy_ = 0;
     float noise_ = 0;
     float voicing_ = 0;
-    bool voiced_ = false;
 };

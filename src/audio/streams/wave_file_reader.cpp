@@ -1,6 +1,7 @@
 #include "audio/streams/wave_file_reader.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <span>
-
 #include "codecs/g729/basic_op.h"
 
 // Line spectral pairs: the form in which the prediction filter is sent. LSPs are cosines (Q15),

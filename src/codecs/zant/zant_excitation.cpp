@@ -2,7 +2,6 @@
 #include <bitset>
 #include <cfloat>
 #include <cmath>
-#include <numeric>
 
 #include "codecs/zant/zant_enc_state.h"
 #include "codecs/zant/zant_kernels.h"

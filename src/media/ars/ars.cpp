@@ -88,11 +88,6 @@ uint32_t tArs::RegisterStream(uint32_t now) {
     return id;
 }
 
-void tArs::DeregisterStream(uint32_t now, uint32_t id) {
-    streams_.Remove(now, id);
-    LogPrintfSafe(log_, kLogFull, "ARS: Stream %u is deregistered", id);
-}
-
 void tArs::SetStreamState(uint32_t id, bool on) {
     tArsStream* const stream = streams_.Find(id);
     if (!stream || stream->on == on) return;

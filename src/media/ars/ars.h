@@ -27,7 +27,6 @@ public:
     void NoteInterruption(uint32_t now) { controller_.NoteInterruption(now); }
 
     uint32_t RegisterStream(uint32_t now);
-    void DeregisterStream(uint32_t now, uint32_t id);
     void SetStreamState(uint32_t id, bool on);
     void SetStreamProfile(uint32_t now, uint32_t id, std::unique_ptr<tiArsProfile> profile);
     void SetStreamControl(uint32_t now, uint32_t id, tiArsStreamControl* control);

@@ -17,8 +17,8 @@ public:
     virtual uint32_t BitrateOf(const tArsMode& mode) const = 0;
     virtual void Normalise(tArsMode& mode) const = 0;  // into the allowed range
     virtual void SetRate(uint32_t rate, tArsMode& mode) const = 0;
-    virtual void SetBelowRate(uint32_t rate,
-                              tArsMode& mode) const = 0;  // a step lower than SetRate
+    // A step lower than SetRate.
+    virtual void SetBelowRate(uint32_t rate, tArsMode& mode) const = 0;
     virtual bool RateUp(tArsMode& mode) const = 0;
     virtual void BackTo(const tArsMode& saved, tArsMode& mode) const = 0;  // after a failed RateUp
     virtual bool Step(int32_t steps, tArsMode& mode) const = 0;

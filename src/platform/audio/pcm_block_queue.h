@@ -8,6 +8,8 @@ public:
     PcmBlock* First() const { return first_; }
 
     void Add(PcmBlock& block) {
+        block.recorded.store(0, std::memory_order_relaxed);
+        block.done.store(false, std::memory_order_relaxed);
         block.next = nullptr;
         (first_ ? last_->next : first_) = &block;
         last_ = &block;

@@ -68,8 +68,6 @@ void PulseStream::Stop() {
 bool PulseStream::Queue(PcmBlock& block) {
     const PulseLock lock(owner_.loop_);
     if (IsGone()) return false;
-    block.recorded.store(0, std::memory_order_relaxed);
-    block.done.store(false, std::memory_order_relaxed);
     Accept(block);
     blocks_.Add(block);
     return true;

@@ -48,8 +48,6 @@ public:
         const tLockGuard guard(owner_.lock_);
         owner_.CatchUp();
         if (IsGone()) return false;
-        block.recorded.store(0, std::memory_order_relaxed);
-        block.done.store(false, std::memory_order_relaxed);
         Accept(block);
         blocks_.Add(block);
         return true;
@@ -193,8 +191,7 @@ private:
     std::array<int16_t, 128> line_{};
     uint32_t written_ = 0;
     uint32_t read_ = 0;
-    uint32_t share_ =
-        0;  // of a sample, in thousandths: 44100 Hz has no whole number of them in 1 ms
+    uint32_t share_ = 0;  // thousandths of a sample: 44100 Hz has no whole number of them in 1 ms
     uint32_t filled_ = 0;
     uint64_t heard_ = 0;
 };

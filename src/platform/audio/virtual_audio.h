@@ -45,8 +45,8 @@ public:
     // What a test does to the devices while they run.
     void SetMicrophone(Microphone microphone);
     void SetSpeaker(Speaker speaker);
-    void SetDevices(Dir direction,
-                    std::vector<AudioDevice> devices);  // the first becomes the default
+    // The first becomes the default.
+    void SetDevices(Dir direction, std::vector<AudioDevice> devices);
     void SetDefault(Dir direction, const std::string& id);
     void FailOpening(Dir direction, bool fail);
     void FailStreams(Dir direction, bool fail);  // reading, writing and positions

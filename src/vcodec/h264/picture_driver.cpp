@@ -200,6 +200,25 @@ void SettleRate(h264e_context& ctx, int64_t timestamp_us) {
     fullness = 0;
 }
 
+// The coded picture becomes a reference, and the next one gets its numbers.
+void StorePicture(h264e_context& ctx, int store) {
+    if (store >= 0) {
+        ctx.recon.ExtendEdges();
+        h264e_ref_slot& slot = ctx.ref_slots[size_t(store)];
+        std::swap(ctx.recon, slot.picture);
+        slot.valid = true;
+    }
+    if (ctx.slice.is_idr) ctx.idr_pic_id = (ctx.idr_pic_id + 1) % 65536;
+    ctx.needs_idr = false;
+    ++ctx.pictures_since_idr;
+    if (ctx.slice.nal_ref_idc != 0) {
+        ctx.frame_num = (ctx.frame_num + 1) % kMaxFrameNum;
+        ctx.pictures_since_stored = 0;
+    }
+    ++ctx.pictures_since_stored;
+    ctx.ref_request_last = store;
+}
+
 bool Overflowed(const h264e_context& ctx) {
     return std::any_of(ctx.mbctx.begin(), ctx.mbctx.end(),
                        [](const h264e_mb_context& mb) { return mb.bs.Overflowed(); });
@@ -248,21 +267,7 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
         return false;
     }
 
-    if (store >= 0) {
-        ctx.recon.ExtendEdges();
-        h264e_ref_slot& slot = ctx.ref_slots[size_t(store)];
-        std::swap(ctx.recon, slot.picture);
-        slot.valid = true;
-    }
-    if (is_idr) ctx.idr_pic_id = (ctx.idr_pic_id + 1) % 65536;
-    ctx.needs_idr = false;
-    ++ctx.pictures_since_idr;
-    if (ctx.slice.nal_ref_idc != 0) {
-        ctx.frame_num = (ctx.frame_num + 1) % kMaxFrameNum;
-        ctx.pictures_since_stored = 0;
-    }
-    ++ctx.pictures_since_stored;
+    StorePicture(ctx, store);
     SettleRate(ctx, timestamp_us);
-    ctx.ref_request_last = store;
     return true;
 }

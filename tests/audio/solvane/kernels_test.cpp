@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <complex>
 #include <numbers>
 #include <random>
@@ -30,13 +29,6 @@ std::vector<Complex16> RandomTaps(size_t count, uint32_t seed) {
 }
 
 }  // namespace
-
-TEST(SlvKernels, CountsRedundantSignBits) {
-    EXPECT_EQ(slv::NormL32(0), 0);
-    EXPECT_EQ(slv::NormL32(1), 30);
-    EXPECT_EQ(slv::NormL32(-1), 31);
-    EXPECT_EQ(slv::NormL32(0x40000000), 0);
-}
 
 TEST(SlvKernels, TheTapKernelsAgreeBitByBit) {
     const Complex16 one[] = {{1, 0}};

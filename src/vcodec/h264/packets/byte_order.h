@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 // Between this machine's order and the network's.
 constexpr uint16_t h264e_bswap16(uint16_t value) {

@@ -61,10 +61,6 @@ private:
     bool overflowed_ = false;
 };
 
-inline void h264e_put_bits(h264e_bitstream& bs, uint32_t bits, uint32_t value) {
-    bs.Put(bits, value);
-}
-
 inline void h264e_put_ue(h264e_bitstream& bs, uint32_t value) {
     const uint64_t code = uint64_t(value) + 1;
     const auto digits = uint32_t(std::bit_width(code));
