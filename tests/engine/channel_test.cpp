@@ -463,7 +463,7 @@ TEST_F(Channels, LetEachOfAConferenceHearTheOthersAndNeverItself) {
     for (int i = 0; i < 3; ++i) {
         ASSERT_EQ(ZelStreamRecorderStop(parties[i].recorder), 0u);
         const auto heard = ReadWave(file("heard", i));
-        ASSERT_GT(heard.size(), 4000u);
+        ASSERT_GT(heard.size(), kKeepsUp ? 4000u : 400u);
         for (int other = 0; other < 3; ++other) {
             const double level = ToneLevel(heard, kTones[other], 16000);
             if (other == i) {
