@@ -21,6 +21,7 @@ enum class LockRank : int {
     Session,
 
     AudioPart,
+    VideoPart,
     AudioControl,
     AudioState,
 
@@ -41,7 +42,26 @@ enum class LockRank : int {
     VolumeMixers,
     DeviceLists,
 
+    CaptureObject,
+    CaptureInput,
+    CaptureInputParams,
+    CaptureFormat,
+
     MonitorCycle,
+    VideoDecoder,
+    VideoDecoding,
+    FrameSource,
+    VideoEncoder,
+    VideoBuffers,
+
+    Renderer,
+    TileList,
+    Tile,
+    WindowSink,
+    RenderSink,
+    ReceiveBuffer,
+    ParticipantInfo,
+
     CodecList,
     HookList,
     ResamplerTables,
@@ -68,6 +88,7 @@ enum class LockRank : int {
     LastLeaf = MessageSubscribers,
 
     Pool,
+    VideoLog,
     LogFile,
     LogPrint,
     LogFolder,

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+// The pixel formats that pictures come in. The numbers are part of the public records and of the
+// codec library's tables.
+enum ImageFormatId : uint32_t {
+    kI420 = 0,     // Y, U, V planes; chroma half as wide and high
+    kYuv422P = 1,  // Y, U, V planes; chroma half as wide
+    kYuv444P = 2,
+    kRgb24X = 5,
+    kRgb24 = 6,   // bytes B, G, R
+    kRgb32 = 7,   // bytes B, G, R and a fourth
+    kRgb565 = 8,  // little-endian words, red on top
+    kRgb555 = 9,
+    kGrey8 = 10,
+    kYuy2 = 12,   // bytes Y0 U Y1 V
+    kUyvy = 13,   // bytes U Y0 V Y1
+    kYv12 = 14,   // as I420, V before U
+    kMjpg = 16,   // compressed
+    kNoImageFormat = 17,
+    kInvalidImageFormat = 65535,
+};
+
+// What a picture looks like, without the picture.
+struct tImageFormat {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t format = kNoImageFormat;
+    std::array<uint32_t, 3> stride{};  // bytes per row; 0 for a plane that the format lacks
+
+    bool operator==(const tImageFormat&) const = default;
+};
+
+// A picture that somebody else owns. All of video hands pictures around in this form. Rows go from
+// the top down.
+struct tPictureView : tImageFormat {
+    std::array<const uint8_t*, 3> plane{};  // null for a plane that the format lacks
+    uint32_t bytes = 0;                     // of a compressed picture, in plane 0
+};
