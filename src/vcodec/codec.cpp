@@ -3,7 +3,6 @@
 int vc_codec_open(tVcCodecContext& context, const tVcCodecDescriptor& codec) {
     if (context.codec) return -1;
     context.codec = &codec;
-    context.codec_id = codec.codec_id;
     if (codec.init(context) == 0) return 0;
     context.priv_data.reset();
     context.codec = nullptr;

@@ -17,10 +17,9 @@ protected:
         context_.qmin = 10;
         context_.qmax = 51;
         context_.time_base = {1, 25};
-        context_.coder_flags = 0x37E00;
+        context_.options = 0x37E00;
         context_.ref_frame_count = 2;
         context_.cpu_features = 8;
-        context_.packet_mode = true;
         context_.packet_opaque = this;
         context_.packet_callback = [](tVcCodecContext& context, std::span<const uint8_t> unit,
                                       bool is_last) {
@@ -55,10 +54,7 @@ protected:
 }  // namespace
 
 TEST_F(H264Codec, AKeyPictureOfEightGroupsHasTenUnits) {
-    const uint32_t runs[8] = {49, 49, 49, 49, 49, 49, 49, 53};
-    context_.slice_groups.count = 8;
-    context_.slice_groups.run_lengths = runs;
-    context_.slice_groups.run_length_count = 8;
+    context_.slice_groups = {8, tVcSliceMap::Runs, {49, 49, 49, 49, 49, 49, 49, 53}};
     ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
     ASSERT_GT(Code(1000000, -1, 1), 0);
 
@@ -95,10 +91,7 @@ TEST_F(H264Codec, APictureThatDoesntFitIsFollowedByAKeyPicture) {
 TEST_F(H264Codec, NewSliceGroupsReachAnOpenEncoderWithAKeyPicture) {
     ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
     ASSERT_GT(Code(1, -1, 1), 0);
-    const uint32_t runs[2] = {200, 196};
-    context_.slice_groups.count = 2;
-    context_.slice_groups.run_lengths = runs;
-    context_.slice_groups.run_length_count = 2;
+    context_.slice_groups = {2, tVcSliceMap::Runs, {200, 196}};
     EXPECT_EQ(h264_set_slice_groups(context_), 0);
     ASSERT_GT(Code(2, 1, -1), 0);
     EXPECT_EQ(units_.size(), 4u);
@@ -109,13 +102,15 @@ TEST_F(H264Codec, NewSliceGroupsReachAnOpenEncoderWithAKeyPicture) {
 }
 
 TEST_F(H264Codec, RefusesSliceGroupsThatItCannotCode) {
-    const uint32_t runs[8] = {1, 0, 1, 1, 1, 1, 1, 1};
-    const struct {
-        uint32_t count, map_type, run_lengths;
-    } refused[] = {{9, 1, 0}, {2, 0, 8}, {2, 0, 1}, {2, 0, 600}, {2, 3, 0}, {2, 6, 0}};
-    for (const auto& [count, map_type, run_lengths] : refused) {
-        context_.slice_groups = {count, map_type, runs, run_lengths, {}};
-        EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1) << count << " " << map_type;
+    const tVcSliceGroups refused[] = {
+        {9, tVcSliceMap::Dispersed, {}},      {2, tVcSliceMap::Runs, {1, 0}},
+        {2, tVcSliceMap::Runs, {1}},          {~0u, tVcSliceMap::Runs, {1, 1}},
+        {2, static_cast<tVcSliceMap>(3), {}}, {2, static_cast<tVcSliceMap>(6), {}},
+    };
+    for (const tVcSliceGroups& groups : refused) {
+        context_.slice_groups = groups;
+        EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1)
+            << groups.count << " " << int(groups.map);
     }
     context_.slice_groups = {};
     context_.ref_frame_count = 17;

@@ -8,7 +8,6 @@
 namespace {
 
 constexpr int64_t kMicrosecondsPerSecond = 1000000;
-constexpr uint32_t kMaxRunLengths = 512;
 
 tH264Encoder* Encoder(const tVcCodecContext& context) {
     return static_cast<tH264Encoder*>(context.priv_data.get());
@@ -26,19 +25,24 @@ int Configure(tVcCodecContext& context, Change change) {
     return 0;
 }
 
-// Flags of two bits are on as a whole.
-void CompleteCoderFlags(uint32_t& flags) {
-    if (flags & kVcCoderPartitions) flags |= kVcCoderPartitions;
-    if (flags & kVcCoderSubpel) flags |= kVcCoderSubpel;
+h264e_rc_mode RcMode(tVcRcMode mode) {
+    switch (mode) {
+        case tVcRcMode::Picture:
+            return h264e_rc_mode::Picture;
+        case tVcRcMode::Buffer:
+        case tVcRcMode::Buffer2:
+            return h264e_rc_mode::Buffer;
+        default:
+            return h264e_rc_mode::BufferAlt;
+    }
 }
 
 void TakeCoderFlags(const tVcCodecContext& context, h264e_params& params) {
-    const uint32_t flags = context.coder_flags;
-    params.deblocking = flags & kVcCoderDeblocking;
-    params.intra4x4_enabled = flags & kVcCoderIntra4x4;
-    params.partitions_enabled = flags & kVcCoderPartitions;
-    params.subpel_enabled = flags & kVcCoderSubpel;
-    params.grey_chroma = context.flags & kVcFlagLumaOnly;
+    params.deblocking = context.options & kVcOptionDeblocking;
+    params.intra4x4_enabled = context.options & kVcOptionIntra4x4;
+    params.partitions_enabled = context.options & kVcOptionPartitions;
+    params.subpel_enabled = context.options & kVcOptionSubpel;
+    params.grey_chroma = context.options & kVcOptionLumaOnly;
 }
 
 int h264_encode_init(tVcCodecContext& context) {
@@ -88,7 +92,7 @@ int WriteUnits(tVcCodecContext& context, tH264Encoder& encoder, std::span<uint8_
         sizes.push_back(size);
         total += size;
     }
-    if (!context.packet_callback || !context.packet_mode) return int(total);
+    if (!context.packet_callback) return int(total);
 
     // Only now: a picture goes out whole or not at all.
     size_t start = 0;
@@ -136,12 +140,10 @@ int h264_encode_close(tVcCodecContext& context) {
     return 0;
 }
 
-constexpr int32_t kPixelFormats[] = {kVcPixelFormatYuv420p};
-
 }  // namespace
 
 const tVcCodecDescriptor h264_encoder_descriptor = {
-    "h264", kVcCodecH264, kPixelFormats, h264_encode_init, h264_encode, h264_encode_close,
+    "h264", tVcCodecType::H264, h264_encode_init, h264_encode, h264_encode_close,
 };
 
 const h264e_context* h264_get_context(const tVcCodecContext& context) {
@@ -151,9 +153,7 @@ const h264e_context* h264_get_context(const tVcCodecContext& context) {
 
 int h264_set_ratecontrol(tVcCodecContext& context) {
     return Configure(context, [&](h264e_params& params) {
-        params.rc_mode = context.rc_mode == 0                           ? h264e_rc_mode::Picture
-                         : context.rc_mode == 1 || context.rc_mode == 2 ? h264e_rc_mode::Buffer
-                                                                        : h264e_rc_mode::BufferAlt;
+        params.rc_mode = RcMode(context.rc_mode);
         params.bitrate_kbps = context.bit_rate / 1000;
         params.rc_buffer_size = context.rc_buffer_size;
         params.min_qp = context.qmin;
@@ -176,20 +176,13 @@ int h264_set_gop(tVcCodecContext& context) {
 }
 
 int h264_set_slice_groups(tVcCodecContext& context) {
-    const auto& groups = context.slice_groups;
-    const uint32_t count = std::max(groups.count, 1u);
-    if (count > uint32_t(kMaxSliceGroups) || groups.run_length_count > kMaxRunLengths) return -1;
-
+    const tVcSliceGroups& groups = context.slice_groups;
     h264e_params checked;
     checked.width = checked.height = 1 << 14;
     const auto change = [&](h264e_params& params) {
-        params.slice_groups = int32_t(count);
-        params.slice_group_map_type = h264e_map_type(groups.map_type);
-        params.run_length = {};
-        if (groups.run_lengths) {
-            std::copy_n(groups.run_lengths, std::min(groups.run_length_count, count),
-                        params.run_length.begin());
-        }
+        params.slice_groups = int32_t(std::clamp(groups.count, 1u, kMaxSliceGroups + 1u));
+        params.slice_group_map_type = h264e_map_type(groups.map);
+        params.run_length = groups.run_length;
         params.max_slice_bytes = 0;
     };
     change(checked);
@@ -198,13 +191,11 @@ int h264_set_slice_groups(tVcCodecContext& context) {
 }
 
 int h264_set_coder_flags(tVcCodecContext& context) {
-    CompleteCoderFlags(context.coder_flags);
     if (!context.priv_data) return 0;
     return Configure(context, [&](h264e_params& params) { TakeCoderFlags(context, params); });
 }
 
 int h264_set_coder_flags_and_speed(tVcCodecContext& context) {
-    CompleteCoderFlags(context.coder_flags);
     if (!context.priv_data) return 0;
     return Configure(context, [&](h264e_params& params) {
         TakeCoderFlags(context, params);
