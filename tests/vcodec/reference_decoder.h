@@ -11,6 +11,7 @@ extern "C" {
 #include <vector>
 
 #include "vcodec/h264/context.h"
+#include "vcodec/lib/picture_layout.h"
 
 // FFmpeg, as the judge of our streams: one picture in, one picture out.
 class tReferenceDecoder {
@@ -26,15 +27,19 @@ public:
         avcodec_open2(context_.get(), codec, nullptr);
     }
 
-    // The picture's planes, or null when there is none or it has errors.
-    const AVFrame* Decode(std::span<const uint8_t> access_unit) {
+    // The picture's planes, or nulls when there is none or it has errors.
+    tVcPicture Decode(std::span<const uint8_t> access_unit) {
         input_.assign(access_unit.begin(), access_unit.end());
         input_.resize(input_.size() + AV_INPUT_BUFFER_PADDING_SIZE);
         packet_->data = input_.data();
         packet_->size = int(access_unit.size());
-        if (avcodec_send_packet(context_.get(), packet_.get()) < 0) return nullptr;
-        if (avcodec_receive_frame(context_.get(), frame_.get()) < 0) return nullptr;
-        return frame_->decode_error_flags == 0 ? frame_.get() : nullptr;
+        if (avcodec_send_packet(context_.get(), packet_.get()) < 0) return {};
+        if (avcodec_receive_frame(context_.get(), frame_.get()) < 0) return {};
+        if (frame_->decode_error_flags != 0) return {};
+        tVcPicture picture;
+        std::copy_n(frame_->data, 3, picture.data);
+        std::copy_n(frame_->linesize, 3, picture.linesize);
+        return picture;
     }
 
 private:
@@ -76,14 +81,14 @@ inline const h264e_picture& Reconstruction(const h264e_context& ctx) {
 }
 
 // The first sample that differs, as text; empty when there is none.
-inline std::string FirstDifference(const h264e_context& ctx, const AVFrame* decoded) {
-    if (!decoded) return "no picture";
+inline std::string FirstDifference(const h264e_context& ctx, const tVcPicture& decoded) {
+    if (!decoded.data[0]) return "no picture";
     const h264e_picture& recon = Reconstruction(ctx);
     for (int plane = 0; plane < 3; ++plane) {
         const h264e_plane& ours = recon.Plane(plane);
         for (int y = 0; y < ours.height; ++y) {
             const uint8_t* a = ours.At(0, y);
-            const uint8_t* b = decoded->data[plane] + ptrdiff_t(y) * decoded->linesize[plane];
+            const uint8_t* b = decoded.data[plane] + ptrdiff_t(y) * decoded.linesize[plane];
             const auto differs = std::mismatch(a, a + ours.width, b).first - a;
             if (differs == ours.width) continue;
             const int block = plane == 0 ? 16 : 8;

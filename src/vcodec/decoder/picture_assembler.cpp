@@ -1,0 +1,164 @@
+#include "vcodec/decoder/picture_assembler.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "vcodec/h264/syntax/nal.h"
+
+namespace {
+
+using tBytes = std::span<const uint8_t>;
+
+constexpr uint8_t kSlice = uint8_t(h264e_nal_type::Slice);
+constexpr uint8_t kIdrSlice = uint8_t(h264e_nal_type::IdrSlice);
+constexpr uint8_t kSei = 6, kDelimiter = 9;  // with both parameter sets between them
+
+// No picture is larger; whoever sends more never ends one.
+constexpr size_t kMostPictureBytes = 16 << 20;
+
+constexpr uint8_t Type(tBytes unit) {
+    return unit[0] & 0x1F;
+}
+constexpr bool IsSlice(tBytes unit) {
+    return Type(unit) == kSlice || Type(unit) == kIdrSlice;
+}
+
+// Where 0, 0, 1 stands from `at` on; the size when it doesn't.
+size_t FindStartCode(tBytes bytes, size_t at) {
+    while (at + 2 < bytes.size()) {
+        const void* one = std::memchr(&bytes[at + 2], 1, bytes.size() - at - 2);
+        if (!one) break;
+        at = size_t(static_cast<const uint8_t*>(one) - bytes.data()) - 2;
+        if (bytes[at] == 0 && bytes[at + 1] == 0) return at;
+        ++at;
+    }
+    return bytes.size();
+}
+
+}  // namespace
+
+size_t tPictureAssembler::Append(tBytes bytes, bool ends_picture) {
+    if (open_.size() + picture_.size() + bytes.size() > kMostPictureBytes) {
+        StartNext();
+        OnLoss();
+        if (bytes.size() > kMostPictureBytes) return bytes.size();
+    }
+    const size_t before = open_.size();
+    open_.insert(open_.end(), bytes.begin(), bytes.end());
+
+    size_t start = 0;  // of the open unit's start code
+    for (;;) {
+        const size_t next = FindStartCode(open_, searched_);
+        const bool is_last = next == open_.size(), is_whole = !is_last || ends_picture;
+        if (is_in_unit_ && next > unit_) {
+            if (!is_examined_ && StartsNextPicture(OpenUnit(next), is_whole)) {
+                Complete();
+                const size_t taken = std::max(start, before) - before;
+                open_.resize(before + taken);
+                open_.erase(open_.begin(), open_.begin() + ptrdiff_t(start));
+                is_in_unit_ = false;
+                searched_ = 0;
+                return taken;
+            }
+            if (is_whole) Keep(OpenUnit(next));
+        }
+        if (is_last) break;
+        // A fourth byte of the start code lies before the three.
+        start = next > searched_ && open_[next - 1] == 0 ? next - 1 : next;
+        unit_ = searched_ = next + 3;
+        is_in_unit_ = true;
+        is_examined_ = false;
+    }
+
+    if (ends_picture) {
+        open_.clear();
+        is_in_unit_ = false;
+        Complete();
+    } else if (!is_in_unit_) {  // half a start code may stand at the end
+        start = open_.size() - std::min<size_t>(open_.size(), 3);
+    }
+    open_.erase(open_.begin(), open_.begin() + ptrdiff_t(std::min(start, open_.size())));
+    unit_ -= std::min(start, unit_);
+    searched_ = std::max(is_in_unit_ ? unit_ : 0, open_.size() - std::min<size_t>(open_.size(), 2));
+    return bytes.size();
+}
+
+void tPictureAssembler::OnLoss() {
+    // Half a slice is better than none.
+    if (is_in_unit_ && is_examined_ && IsSlice(OpenUnit(open_.size()))) {
+        Keep(OpenUnit(open_.size()));
+    }
+    open_.clear();
+    is_in_unit_ = false;
+    searched_ = 0;
+}
+
+void tPictureAssembler::Complete() {
+    size_ = picture_.size();
+    picture_.resize(size_ + kPadding);
+    is_complete_ = true;
+}
+
+void tPictureAssembler::StartNext() {
+    picture_.clear();
+    size_ = 0;
+    last_slice_.reset();
+    has_slices_ = is_key_ = is_refused_ = is_complete_ = false;
+}
+
+tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
+    constexpr size_t kEnough = 32;
+    const tUnitStart start(unit, kEnough);
+    tBitReader in(start.Bytes());
+    tSliceInfo info;
+    in.Ue();  // first_mb_in_slice
+    in.Ue();  // slice_type
+    info.picture = sets_.Picture(in.Ue());
+    if (info.picture) {
+        const auto& sequence = sets_.SequenceOf(*info.picture);
+        tSlice& slice = info.slice;
+        slice.is_idr = Type(unit) == kIdrSlice;
+        slice.is_reference = (unit[0] & 0x60) != 0;
+        if (sequence.has_colour_planes) in.Bits(2);
+        slice.frame_num = in.Bits(sequence.frame_num_bits);
+        if (!sequence.frames_only && in.Bit()) in.Bit();  // a field, and which
+        if (slice.is_idr) slice.idr_pic_id = in.Ue();
+        slice.pic_order_cnt_lsb = in.Bits(sequence.pic_order_cnt_lsb_bits);
+    }
+    info.needs_more_bytes = in.RanOut() && start.Bytes().size() < kEnough;
+    if (in.Failed()) info.picture = nullptr;
+    return info;
+}
+
+bool tPictureAssembler::StartsNextPicture(tBytes unit, bool is_whole) {
+    if (IsSlice(unit)) {
+        const tSliceInfo info = ReadSlice(unit);
+        if (info.needs_more_bytes && !is_whole) return false;
+        if (info.picture) {
+            if (last_slice_ && *last_slice_ != info.slice) return true;
+            last_slice_ = info.slice;
+        }
+    } else if (last_slice_ && Type(unit) >= kSei && Type(unit) <= kDelimiter) {
+        return true;
+    }
+    is_examined_ = true;
+    return false;
+}
+
+void tPictureAssembler::Keep(tBytes unit) {
+    if (IsSlice(unit)) {
+        const auto* set = ReadSlice(unit).picture;
+        if (!set) return;
+        if (!set->is_decodable) {
+            is_refused_ = true;
+            return;
+        }
+        has_slices_ = true;
+        is_key_ |= Type(unit) == kIdrSlice;
+        picture_.insert(picture_.end(), {0, 0, 0, 1});
+        picture_.insert(picture_.end(), unit.begin(), unit.end());
+    } else if (Type(unit) == uint8_t(h264e_nal_type::Sps) ||
+               Type(unit) == uint8_t(h264e_nal_type::Pps)) {
+        sets_.Take(unit, picture_);
+    }
+}

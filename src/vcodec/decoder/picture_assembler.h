@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "vcodec/decoder/received_parameter_sets.h"
+
+// Cuts a received byte stream into pictures and keeps of each what FFmpeg can use: its slices, and
+// the parameter sets before them.
+class tPictureAssembler {
+public:
+    static constexpr size_t kPadding = 64;
+
+    // Takes the bytes that belong to the picture and returns their number. Fewer than there are:
+    // the picture is complete, and the rest belongs to the next one.
+    size_t Append(std::span<const uint8_t> bytes, bool ends_picture);
+
+    // Something is missing before the next bytes. They are dropped until a unit starts, as they
+    // would continue a wrong one.
+    void OnLoss();
+
+    bool IsComplete() const { return is_complete_; }
+    // Once it is complete, kPadding zeros follow the picture in memory.
+    std::span<const uint8_t> Picture() const { return {picture_.data(), size_}; }
+    bool HasSlices() const { return has_slices_; }
+    bool IsKey() const { return is_key_; }
+    // It has slices that nobody here can decode.
+    bool IsRefused() const { return is_refused_; }
+
+    void StartNext();
+
+private:
+    // What tells the slices of two pictures apart. The first macroblock doesn't, as that slice may
+    // be lost.
+    struct tSlice {
+        uint32_t frame_num, pic_order_cnt_lsb, idr_pic_id;
+        bool is_idr, is_reference;
+        bool operator==(const tSlice&) const = default;
+    };
+    struct tSliceInfo {
+        bool needs_more_bytes = false;
+        const tReceivedParameterSets::tPicture* picture = nullptr;  // null when it is unknown
+        tSlice slice{};
+    };
+
+    tSliceInfo ReadSlice(std::span<const uint8_t> unit) const;
+    bool StartsNextPicture(std::span<const uint8_t> unit, bool is_whole);
+    void Keep(std::span<const uint8_t> unit);
+    void Complete();
+    std::span<const uint8_t> OpenUnit(size_t end) const {
+        return std::span(open_).subspan(unit_, end - unit_);
+    }
+
+    tReceivedParameterSets sets_;
+
+    std::vector<uint8_t> open_;  // from the open unit's start code on
+    bool is_in_unit_ = false;
+    bool is_examined_ = false;  // the unit surely belongs to this picture
+    size_t unit_ = 0;           // its header byte
+    size_t searched_ = 0;       // no start code begins before
+
+    std::vector<uint8_t> picture_;
+    size_t size_ = 0;  // without the padding
+    std::optional<tSlice> last_slice_;
+    bool has_slices_ = false, is_key_ = false, is_refused_ = false, is_complete_ = false;
+};

@@ -1,0 +1,226 @@
+#include "vcodec/decoder/received_parameter_sets.h"
+
+#include "vcodec/h264/params.h"
+#include "vcodec/h264/syntax/bitstream.h"
+#include "vcodec/h264/syntax/nal.h"
+
+namespace {
+
+using tBytes = std::span<const uint8_t>;
+
+constexpr uint32_t kBaseline = 66;
+
+void AppendAsItCame(tBytes unit, std::vector<uint8_t>& out) {
+    out.insert(out.end(), {0, 0, 0, 1});
+    out.insert(out.end(), unit.begin(), unit.end());
+}
+
+// A parameter set that begins like a received one.
+class tRewrittenUnit {
+public:
+    tRewrittenUnit(const tUnitStart& from, size_t bits) : from_(from.Bytes()) {
+        bits_.Open(buffer_);
+        Copy(0, bits);
+    }
+
+    void Copy(size_t begin, size_t end) {
+        tBitReader reader(from_);
+        for (size_t at = 0; at < begin; ++at) reader.Bit();
+        for (size_t at = begin; at < end; ++at) bits_.Put(1, reader.Bit());
+    }
+    h264e_bitstream& Bits() { return bits_; }
+
+    void AppendTo(std::vector<uint8_t>& out, uint8_t header) {
+        h264e_put_trailing_bits(bits_);
+        bits_.Flush();
+        const tBytes payload(bits_.Data(), bits_.BytePosition());
+        const size_t at = out.size();
+        out.resize(at + 5 + payload.size() * 3 / 2);
+        const h264e_nal nal{uint8_t(header >> 5 & 3), h264e_nal_type(header & 0x1F), payload};
+        out.resize(at + h264e_write_nal(std::span(out).subspan(at), true, nal));
+    }
+
+private:
+    tBytes from_;
+    std::array<uint8_t, tUnitStart::kMostBytes + 64> buffer_;
+    h264e_bitstream bits_;
+};
+
+void SkipScalingList(tBitReader& in, int size) {
+    int last = 8, next = 8;
+    for (int i = 0; i < size && next != 0 && !in.Failed(); ++i) {
+        next = (last + in.Se()) & 0xFF;
+        if (next != 0) last = next;
+    }
+}
+
+// What only the high profiles have.
+void SkipChromaFormat(tBitReader& in, uint32_t profile, bool& has_colour_planes) {
+    switch (profile) {
+        case 44:
+        case 83:
+        case 86:
+        case 100:
+        case 110:
+        case 118:
+        case 122:
+        case 128:
+        case 244:
+            break;
+        default:
+            return;
+    }
+    const uint32_t format = in.Ue();
+    has_colour_planes = format == 3 && in.Bit();
+    in.Ue();
+    in.Ue();
+    in.Bit();
+    if (!in.Bit()) return;
+    const int lists = format == 3 ? 12 : 8;
+    for (int i = 0; i < lists; ++i) {
+        if (in.Bit()) SkipScalingList(in, i < 6 ? 16 : 64);
+    }
+}
+
+void SkipPictureOrder(tBitReader& in, uint32_t& lsb_bits) {
+    const uint32_t type = in.Ue();
+    if (type == 0) lsb_bits = in.Ue() + 4;
+    if (type != 1) return;
+    in.Bit();
+    in.Se();
+    in.Se();
+    for (uint32_t left = in.Ue(); left > 0 && !in.Failed(); --left) in.Se();
+}
+
+void SkipHrd(tBitReader& in) {
+    const uint32_t count = in.Ue() + 1;
+    in.Bits(8);
+    for (uint32_t i = 0; i < count && !in.Failed(); ++i) {
+        in.Ue();
+        in.Ue();
+        in.Bit();
+    }
+    in.Bits(20);
+}
+
+// Up to bitstream_restriction_flag.
+void SkipUsability(tBitReader& in) {
+    constexpr uint32_t kExtendedAspect = 255;
+    if (in.Bit() && in.Bits(8) == kExtendedAspect) in.Bits(32);
+    if (in.Bit()) in.Bit();  // overscan
+    if (in.Bit()) {          // video signal
+        in.Bits(4);
+        if (in.Bit()) in.Bits(24);
+    }
+    if (in.Bit()) {  // chroma location
+        in.Ue();
+        in.Ue();
+    }
+    if (in.Bit()) {  // timing
+        in.Bits(32);
+        in.Bits(32);
+        in.Bit();
+    }
+    const bool has_nal_hrd = in.Bit();
+    if (has_nal_hrd) SkipHrd(in);
+    const bool has_vcl_hrd = in.Bit();
+    if (has_vcl_hrd) SkipHrd(in);
+    if (has_nal_hrd || has_vcl_hrd) in.Bit();
+    in.Bit();  // pic_struct
+}
+
+void PutNoReordering(h264e_bitstream& bits, uint32_t reference_frames) {
+    bits.Put(1, 1);  // bitstream_restriction_flag
+    bits.Put(1, 1);  // motion_vectors_over_pic_boundaries_flag
+    for (const uint32_t value : {0u, 0u, 16u, 16u, 0u, reference_frames}) h264e_put_ue(bits, value);
+}
+
+// Whether every group is one run of macroblocks. Leaves the reader behind the map.
+bool SkipSliceGroups(tBitReader& in, uint32_t groups, uint64_t map_units) {
+    if (in.Ue() != uint32_t(h264e_map_type::Interleaved)) return false;
+    uint64_t covered = 0;
+    for (uint32_t g = 0; g < groups; ++g) covered += uint64_t(in.Ue()) + 1;
+    return covered >= map_units;
+}
+
+}  // namespace
+
+void tReceivedParameterSets::Take(tBytes unit, std::vector<uint8_t>& out) {
+    if (unit.empty()) return;
+    if ((unit[0] & 0x1F) == uint8_t(h264e_nal_type::Sps)) {
+        TakeSequence(unit, out);
+    } else {
+        TakePicture(unit, out);
+    }
+}
+
+const tReceivedParameterSets::tPicture* tReceivedParameterSets::Picture(uint32_t id) const {
+    if (id >= pictures_.size() || !pictures_[id].is_known) return nullptr;
+    return SequenceOf(pictures_[id]).is_known ? &pictures_[id] : nullptr;
+}
+
+void tReceivedParameterSets::TakeSequence(tBytes unit, std::vector<uint8_t>& out) {
+    const tUnitStart start(unit);
+    tBitReader in(start.Bytes());
+    const uint32_t profile = in.Bits(8);
+    in.Bits(16);
+    const uint32_t id = in.Ue();
+    tSequence set;
+    SkipChromaFormat(in, profile, set.has_colour_planes);
+    set.frame_num_bits = in.Ue() + 4;
+    SkipPictureOrder(in, set.pic_order_cnt_lsb_bits);
+    const uint32_t reference_frames = in.Ue();
+    in.Bit();
+    const uint64_t width = uint64_t(in.Ue()) + 1;
+    set.map_units = width * (uint64_t(in.Ue()) + 1);
+    set.frames_only = in.Bit();
+    if (!set.frames_only) in.Bit();
+    in.Bit();
+    if (in.Bit()) {
+        for (int side = 0; side < 4; ++side) in.Ue();  // cropping
+    }
+    const size_t before_usability = in.Position();
+    const bool has_usability = in.Bit();
+    if (in.Failed() || !start.IsWhole() || id >= sequences_.size() || set.frame_num_bits > 16 ||
+        set.pic_order_cnt_lsb_bits > 16) {
+        return;
+    }
+    set.is_known = true;
+    sequences_[id] = set;
+
+    // Other profiles may really reorder their pictures.
+    if (profile != kBaseline) return AppendAsItCame(unit, out);
+    if (has_usability) SkipUsability(in);
+    if (in.Failed()) return AppendAsItCame(unit, out);
+    tRewrittenUnit rewritten(start, has_usability ? in.Position() : before_usability);
+    if (!has_usability) {
+        rewritten.Bits().Put(1, 1);
+        rewritten.Bits().Put(8, 0);  // nothing of what may stand before the restriction
+    }
+    PutNoReordering(rewritten.Bits(), reference_frames);
+    rewritten.AppendTo(out, unit[0]);
+}
+
+void tReceivedParameterSets::TakePicture(tBytes unit, std::vector<uint8_t>& out) {
+    const tUnitStart start(unit);
+    tBitReader in(start.Bytes());
+    const uint32_t id = in.Ue(), sequence = in.Ue();
+    in.Bits(2);
+    const size_t before_groups = in.Position();
+    const uint32_t groups = in.Ue() + 1;
+    if (in.Failed() || id >= pictures_.size() || sequence >= sequences_.size() ||
+        groups > uint32_t(kMaxSliceGroups)) {
+        return;
+    }
+    tPicture& set = pictures_[id];
+    set = {true, true, uint8_t(sequence)};
+    if (groups == 1) return AppendAsItCame(unit, out);
+
+    set.is_decodable = SkipSliceGroups(in, groups, sequences_[sequence].map_units) &&
+                       !in.Failed() && start.IsWhole();
+    if (!set.is_decodable) return;
+    tRewrittenUnit rewritten(start, before_groups);
+    h264e_put_ue(rewritten.Bits(), 0);
+    rewritten.Copy(in.Position(), start.PayloadBits());
+    rewritten.AppendTo(out, unit[0]);
+}

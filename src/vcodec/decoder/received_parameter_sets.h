@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "vcodec/decoder/bit_reader.h"
+
+// What the slices of a received stream refer to. Sets are also rewritten for FFmpeg, which
+// - refuses several slice groups, though groups that are runs of macroblocks are plain slices;
+// - holds every picture back once one was lost, unless the set says that none are reordered.
+class tReceivedParameterSets {
+public:
+    struct tSequence {
+        bool is_known = false;
+        bool has_colour_planes = false;
+        uint32_t frame_num_bits = 0;
+        uint32_t pic_order_cnt_lsb_bits = 0;  // 0 when the order isn't in the slices
+        bool frames_only = true;
+        uint64_t map_units = 0;  // macroblocks, or pairs of them
+    };
+    struct tPicture {
+        bool is_known = false;
+        bool is_decodable = false;  // FFmpeg can follow its slice groups
+        uint8_t sequence = 0;
+    };
+
+    // A whole unit of type 7 or 8 with its header byte. Appends what FFmpeg shall get, with a start
+    // code; nothing when the set makes no sense.
+    void Take(std::span<const uint8_t> unit, std::vector<uint8_t>& out);
+
+    // Null when there is none of that number whose sequence is known too.
+    const tPicture* Picture(uint32_t id) const;
+    const tSequence& SequenceOf(const tPicture& picture) const {
+        return sequences_[picture.sequence];
+    }
+
+private:
+    void TakeSequence(std::span<const uint8_t> unit, std::vector<uint8_t>& out);
+    void TakePicture(std::span<const uint8_t> unit, std::vector<uint8_t>& out);
+
+    std::array<tSequence, 32> sequences_;
+    std::array<tPicture, 256> pictures_;
+};
