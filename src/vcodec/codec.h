@@ -44,27 +44,20 @@ struct tVcCodecDescriptor {
     int (*close)(tVcCodecContext& context);
 };
 
-// The settings of an open or closed encoder, which takes Yuv420p pictures. Rates are in bit/s.
+// An open or closed encoder, which takes Yuv420p pictures.
 struct tVcCodecContext {
-    uint32_t options = 0;  // kVcOption...
-    int32_t width = 0, height = 0;
-    tVcRational time_base{0, 1};  // seconds for each picture
-    int32_t gop_size = 0;         // pictures from one key picture to the next
-    int32_t ref_frame_count = 1;
-    int32_t speed_level = 0;
+    tVcEncSettings settings;
+    tVcEncParams params;
+    // Seconds for each picture. It follows the pictures' times, params.frame_rate is what was
+    // asked.
+    tVcRational time_base{1001, 30000};
     tVcSliceGroups slice_groups;
-
-    int32_t bit_rate = 0;
-    int32_t qmin = 2, qmax = 31;
-    tVcRcMode rc_mode = tVcRcMode::Picture;
-    int32_t rc_buffer_size = 0;  // bits
-    bool rc_overflow_skip = false, rc_underflow_fill = false;
-
     uint64_t cpu_features = 0;
+
     // Called for every NAL unit, with its start code; `is_last` ends the picture.
-    void (*packet_callback)(tVcCodecContext& context, std::span<const uint8_t> unit,
-                            bool is_last) = nullptr;
-    void* packet_opaque = nullptr;
+    void (*unit_callback)(tVcCodecContext& context, std::span<const uint8_t> unit,
+                          bool is_last) = nullptr;
+    void* unit_opaque = nullptr;
     // Asked for every macroblock before each picture: how far its QP lies below the picture's.
     int32_t (*mb_callback)(void* user, int32_t zero) = nullptr;
     void* mb_callback_user = nullptr;

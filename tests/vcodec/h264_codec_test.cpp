@@ -10,20 +10,19 @@ using tBytes = std::vector<uint8_t>;
 class H264Codec : public testing::Test {
 protected:
     H264Codec() {
-        context_.width = 352;
-        context_.height = 288;
-        context_.bit_rate = 300000;
-        context_.rc_buffer_size = 150000;
-        context_.qmin = 10;
-        context_.qmax = 51;
+        context_.settings.width = 352;
+        context_.settings.height = 288;
+        context_.settings.options = 0x37E00;
+        context_.settings.reference_frames = 2;
+        context_.params.bit_rate = 300000;
+        context_.params.rc_buffer_size = 150000;
+        context_.params.qp_min = 10;
         context_.time_base = {1, 25};
-        context_.options = 0x37E00;
-        context_.ref_frame_count = 2;
         context_.cpu_features = 8;
-        context_.packet_opaque = this;
-        context_.packet_callback = [](tVcCodecContext& context, std::span<const uint8_t> unit,
-                                      bool is_last) {
-            auto* self = static_cast<H264Codec*>(context.packet_opaque);
+        context_.unit_opaque = this;
+        context_.unit_callback = [](tVcCodecContext& context, std::span<const uint8_t> unit,
+                                    bool is_last) {
+            auto* self = static_cast<H264Codec*>(context.unit_opaque);
             self->units_.emplace_back(unit.begin() + 4, unit.end());
             self->last_flags_.push_back(is_last);
         };
@@ -31,7 +30,7 @@ protected:
     ~H264Codec() override { vc_codec_close(context_); }
 
     int Code(int64_t pts, int reference, int store) {
-        tTestPicture grey(context_.width, context_.height);
+        tTestPicture grey(context_.settings.width, context_.settings.height);
         std::fill(grey.samples.begin(), grey.samples.end(), uint8_t(128));
         const h264e_frame planes = grey.Frame();
         tVcFrame frame;
@@ -96,7 +95,7 @@ TEST_F(H264Codec, NewSliceGroupsReachAnOpenEncoderWithAKeyPicture) {
     ASSERT_GT(Code(2, 1, -1), 0);
     EXPECT_EQ(units_.size(), 4u);
 
-    context_.bit_rate = 500000;
+    context_.params.bit_rate = 500000;
     EXPECT_EQ(h264_set_ratecontrol(context_), 0);
     ASSERT_GT(Code(3, 0, 0), 0);
 }
@@ -113,6 +112,6 @@ TEST_F(H264Codec, RefusesSliceGroupsThatItCannotCode) {
             << groups.count << " " << int(groups.map);
     }
     context_.slice_groups = {};
-    context_.ref_frame_count = 17;
+    context_.settings.reference_frames = 17;
     EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1);
 }

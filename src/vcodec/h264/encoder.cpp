@@ -38,18 +38,18 @@ h264e_rc_mode RcMode(tVcRcMode mode) {
 }
 
 void TakeCoderFlags(const tVcCodecContext& context, h264e_params& params) {
-    params.deblocking = context.options & kVcOptionDeblocking;
-    params.intra4x4_enabled = context.options & kVcOptionIntra4x4;
-    params.partitions_enabled = context.options & kVcOptionPartitions;
-    params.subpel_enabled = context.options & kVcOptionSubpel;
-    params.grey_chroma = context.options & kVcOptionLumaOnly;
+    params.deblocking = context.settings.options & kVcOptionDeblocking;
+    params.intra4x4_enabled = context.settings.options & kVcOptionIntra4x4;
+    params.partitions_enabled = context.settings.options & kVcOptionPartitions;
+    params.subpel_enabled = context.settings.options & kVcOptionSubpel;
+    params.grey_chroma = context.settings.options & kVcOptionLumaOnly;
 }
 
 int h264_encode_init(tVcCodecContext& context) {
     auto owner = std::make_unique<tH264Encoder>();
     tH264Encoder& encoder = *owner;
-    encoder.params.width = context.width;
-    encoder.params.height = context.height;
+    encoder.params.width = context.settings.width;
+    encoder.params.height = context.settings.height;
     context.priv_data = std::move(owner);
     context.last_timestamp = kVcNoTime;
 
@@ -92,12 +92,12 @@ int WriteUnits(tVcCodecContext& context, tH264Encoder& encoder, std::span<uint8_
         sizes.push_back(size);
         total += size;
     }
-    if (!context.packet_callback) return int(total);
+    if (!context.unit_callback) return int(total);
 
     // Only now: a picture goes out whole or not at all.
     size_t start = 0;
     for (size_t i = 0; i < sizes.size(); ++i) {
-        context.packet_callback(context, out.subspan(start, sizes[i]), i + 1 == sizes.size());
+        context.unit_callback(context, out.subspan(start, sizes[i]), i + 1 == sizes.size());
         start += sizes[i];
     }
     return int(total);
@@ -116,22 +116,21 @@ int h264_encode(tVcCodecContext& context, std::span<uint8_t> out, const tVcFrame
     frame.is_key = (picture.key_frame && picture.pict_type == tVcPictureType::Intra) ||
                    picture.reference_index == -1;
     const int64_t time = PictureTime(context, picture);
-    context.last_timestamp = time;
 
     h264e_context& ctx = *encoder->context;
     if (!h264e_encode_picture(ctx, frame, picture.reference_index, picture.store_index, time)) {
-        return -1;
-    }
-    const int size = WriteUnits(context, *encoder, out);
-    if (size < 0) {
-        // The receiver never sees this picture, so nothing may build on it.
-        ctx.needs_idr = true;
         return -1;
     }
     tVcFrame& coded = encoder->coded_picture;
     coded.pts = time;
     coded.key_frame = ctx.slice.is_idr;
     coded.pict_type = ctx.slice.is_idr ? tVcPictureType::Intra : tVcPictureType::Predicted;
+    const int size = WriteUnits(context, *encoder, out);
+    // When it doesn't fit, the receiver never sees this picture, so nothing may build on it.
+    if (size < 0)
+        ctx.needs_idr = true;
+    else
+        context.last_timestamp = time;
     return size;
 }
 
@@ -153,11 +152,11 @@ const h264e_context* h264_get_context(const tVcCodecContext& context) {
 
 int h264_set_ratecontrol(tVcCodecContext& context) {
     return Configure(context, [&](h264e_params& params) {
-        params.rc_mode = RcMode(context.rc_mode);
-        params.bitrate_kbps = context.bit_rate / 1000;
-        params.rc_buffer_size = context.rc_buffer_size;
-        params.min_qp = context.qmin;
-        params.max_qp = context.qmax;
+        params.rc_mode = RcMode(context.params.rc_mode);
+        params.bitrate_kbps = context.params.bit_rate / 1000;
+        params.rc_buffer_size = context.params.rc_buffer_size;
+        params.min_qp = context.params.qp_min;
+        params.max_qp = context.params.qp_max;
     });
 }
 
@@ -170,8 +169,8 @@ int h264_set_framerate(tVcCodecContext& context) {
 
 int h264_set_gop(tVcCodecContext& context) {
     return Configure(context, [&](h264e_params& params) {
-        params.idr_interval = context.gop_size;
-        params.reference_frames = context.ref_frame_count == 0 ? 1 : context.ref_frame_count;
+        params.idr_interval = context.params.key_interval;
+        params.reference_frames = context.settings.reference_frames;
     });
 }
 
@@ -200,9 +199,9 @@ int h264_set_coder_flags_and_speed(tVcCodecContext& context) {
     return Configure(context, [&](h264e_params& params) {
         TakeCoderFlags(context, params);
         constexpr int32_t kEffort[4] = {1, 0, -1, -2};
-        if (context.speed_level < 0 || context.speed_level > 3) return;
-        params.neighbour_candidates = context.speed_level < 3;
-        params.search_effort = kEffort[context.speed_level];
+        if (context.params.speed_level < 0 || context.params.speed_level > 3) return;
+        params.neighbour_candidates = context.params.speed_level < 3;
+        params.search_effort = kEffort[context.params.speed_level];
     });
 }
 
@@ -215,7 +214,7 @@ int h264_set_mb_callback(tVcCodecContext& context) {
 
 int h264_set_rc_options(tVcCodecContext& context) {
     return Configure(context, [&](h264e_params& params) {
-        params.overflow_skip = context.rc_overflow_skip;
-        params.underflow_fill = context.rc_underflow_fill;
+        params.overflow_skip = context.params.overflow_skip;
+        params.underflow_fill = context.params.underflow_fill;
     });
 }

@@ -1,11 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <vector>
 
 #include "vcodec/lib/picture_layout.h"
-
-struct SwsContext;
 
 // Brings pictures into another format and size. All memory is taken by Init, none for each picture.
 class tVcConverter {
@@ -31,6 +29,6 @@ public:
     const tVcPicture* Run(const tVcPicture& source);
 
 private:
-    struct tState;
-    std::unique_ptr<tState> state_;
+    class tStep;
+    std::vector<tStep> steps_;
 };

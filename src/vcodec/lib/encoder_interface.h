@@ -32,8 +32,8 @@ struct tVcPacket {
 using tVcPacketCallback = void (*)(const tVcPacket& packet, void* context);
 
 struct tVcEncSettings {
-    uint32_t options = 0;  // kVcOption...
-    int32_t width = 0, height = 0;
+    uint32_t options = kVcOptionPartitions | kVcOptionSubpel | kVcOptionIntra4x4 | 0x1600;
+    int32_t width = 176, height = 144;
     // Without one, pictures only go to VcEncEncode's buffer, as a byte stream.
     tVcPacketCallback packet_callback = nullptr;
     void* packet_context = nullptr;
@@ -58,20 +58,20 @@ struct tVcSliceGroups {
 };
 
 struct tVcEncParams {
-    tVcRational frame_rate{};        // pictures for each second
-    int32_t bit_rate = 0;            // bit/s
-    int32_t bit_rate_tolerance = 0;  // percent
-    int32_t qp_min = 0, qp_max = 0;  // 0 to 51
-    int32_t key_interval = 0;        // pictures; 0 = only when asked
-    int32_t payload_size = 0;        // bytes; 0 leaves it as it is
-    int32_t speed_level = 0;         // 0 careful ... 3 hasty
+    tVcRational frame_rate{30000, 1001};  // pictures for each second, 1 to 1000
+    int32_t bit_rate = 128000;            // bit/s
+    int32_t bit_rate_tolerance = 5;       // percent
+    int32_t qp_min = 2, qp_max = 51;      // 0 to 51
+    int32_t key_interval = 50;            // pictures; 0 = only when asked
+    int32_t payload_size = 0;             // bytes; 0 leaves it as it is
+    int32_t speed_level = 1;              // 0 careful ... 3 hasty
     tVcRcMode rc_mode = tVcRcMode::Picture;
     bool overflow_skip = false;   // skip macroblocks while the rate control's buffer is overfull
     bool underflow_fill = false;  // send filler data rather than let it run empty
     int32_t rc_buffer_size = 0;   // bits; 0 = from the bit rate
     // Kept for the caller, without an effect here. The first is cut to 100.
     int32_t extra_rate = 0;
-    int32_t user_value = 0;
+    int32_t user_value = 40;
     // Empty leaves them; VcEncGetParams doesn't report them.
     std::optional<tVcSliceGroups> slice_groups;
 };
