@@ -1,0 +1,140 @@
+#include "image/mjpg_converters.h"
+
+#include <algorithm>
+#include <cstring>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+#include "image/row_kernels.h"
+
+namespace {
+
+template <auto kFree>
+struct tFfmpegDeleter {
+    template <typename T>
+    void operator()(T* object) const {
+        kFree(&object);
+    }
+};
+
+// FFmpeg's decoder, kept open from picture to picture.
+class tMjpgDecoder {
+public:
+    tMjpgDecoder() {
+        const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
+        context_.reset(avcodec_alloc_context3(codec));
+        if (!context_) return;
+        // Otherwise pictures that are cut off pass as whole ones.
+        context_->err_recognition = AV_EF_EXPLODE;
+        context_->thread_count = 1;
+        if (avcodec_open2(context_.get(), codec, nullptr) < 0) context_.reset();
+    }
+
+    // Null when it is no whole picture; else it holds until the next call.
+    const AVFrame* Decode(const uint8_t* data, uint32_t size) {
+        if (!context_ || !packet_ || !frame_ || size > INT32_MAX - AV_INPUT_BUFFER_PADDING_SIZE ||
+            !Store(data, size))
+            return nullptr;
+        const int sent = avcodec_send_packet(context_.get(), packet_.get());
+        const int received = avcodec_receive_frame(context_.get(), frame_.get());
+        return sent == 0 && received == 0 ? frame_.get() : nullptr;
+    }
+
+private:
+    // FFmpeg reads a little past the end, and copies what isn't in a buffer of its own.
+    bool Store(const uint8_t* data, uint32_t size) {
+        const size_t needed = size_t{size} + AV_INPUT_BUFFER_PADDING_SIZE;
+        if (!packet_->buf || packet_->buf->size < needed || !av_buffer_is_writable(packet_->buf)) {
+            av_buffer_unref(&packet_->buf);
+            packet_->buf = av_buffer_alloc(needed + needed / 2);
+            if (!packet_->buf) return false;
+        }
+        packet_->data = packet_->buf->data;
+        packet_->size = static_cast<int>(size);
+        std::memcpy(packet_->data, data, size);
+        std::memset(packet_->data + size, 0, AV_INPUT_BUFFER_PADDING_SIZE);
+        return true;
+    }
+
+    std::unique_ptr<AVCodecContext, tFfmpegDeleter<avcodec_free_context>> context_;
+    std::unique_ptr<AVPacket, tFfmpegDeleter<av_packet_free>> packet_{av_packet_alloc()};
+    std::unique_ptr<AVFrame, tFfmpegDeleter<av_frame_free>> frame_{av_frame_alloc()};
+};
+
+// The picture's planes, with the full range that JPEG samples have.
+struct tDecoded {
+    const AVFrame* frame = nullptr;
+    bool chromaInEveryRow = false;
+
+    explicit operator bool() const { return frame != nullptr; }
+    const uint8_t* Row(int plane, uint32_t row) const {
+        return frame->data[plane] + ptrdiff_t{row} * frame->linesize[plane];
+    }
+};
+
+tDecoded Decode(const tPictureView& source, const tImage& destination) {
+    if (!IsWholePicture(source) || !IsWholePicture(destination.View())) return {};
+    thread_local tMjpgDecoder decoder;
+    const AVFrame* frame = decoder.Decode(source.plane[0], source.bytes);
+    if (!frame || uint32_t(frame->width) != destination.width ||
+        uint32_t(frame->height) != destination.height || frame->width % 4 || frame->height % 4)
+        return {};
+    const bool is422 = frame->format == AV_PIX_FMT_YUVJ422P;
+    if (!is422 && frame->format != AV_PIX_FMT_YUVJ420P) return {};
+    return {frame, is422};
+}
+
+using tRangeTable = std::array<uint8_t, 256>;
+
+constexpr tRangeTable kStudioLuma = [] {
+    tRangeTable table{};
+    for (int y = 0; y < 256; ++y) table[y] = static_cast<uint8_t>(16 + (219 * y + 127) / 255);
+    return table;
+}();
+
+constexpr tRangeTable kStudioChroma = [] {
+    tRangeTable table{};
+    for (int c = 0; c < 256; ++c) {
+        const int colour = c - 128;
+        table[c] = static_cast<uint8_t>(128 + (224 * colour + (colour < 0 ? -127 : 127)) / 255);
+    }
+    return table;
+}();
+
+}  // namespace
+
+bool ConvertMJPGToRGB24(const tPictureView& source, const tImage& destination) {
+    const tDecoded decoded = Decode(source, destination);
+    if (!decoded) return false;
+    const auto& kernels = RowKernels();
+    const uint32_t step = decoded.chromaInEveryRow ? 1 : 2;
+    for (uint32_t y = 0; y < destination.height; y += step) {
+        const bool pair = step == 2;
+        uint8_t* out = destination.plane[0] + size_t{y} * destination.stride[0];
+        kernels.yuvToRgb(kFullRangeToBgr,
+                         {{decoded.Row(0, y), pair ? decoded.Row(0, y + 1) : nullptr},
+                          decoded.Row(1, y / step),
+                          decoded.Row(2, y / step)},
+                         {out, pair ? out + destination.stride[0] : nullptr}, destination.width);
+    }
+    return true;
+}
+
+bool ConvertMJPGToI420(const tPictureView& source, const tImage& destination) {
+    const tDecoded decoded = Decode(source, destination);
+    if (!decoded) return false;
+    for (int plane = 0; plane < 3; ++plane) {
+        const auto& table = plane == 0 ? kStudioLuma : kStudioChroma;
+        const uint32_t width = GetPlaneRowBytes(kI420, plane, destination.width);
+        const uint32_t rows = GetPlaneRows(kI420, plane, destination.height);
+        const uint32_t step = plane > 0 && decoded.chromaInEveryRow ? 2 : 1;
+        for (uint32_t y = 0; y < rows; ++y) {
+            const uint8_t* in = decoded.Row(plane, y * step);
+            uint8_t* out = destination.plane[plane] + size_t{y} * destination.stride[plane];
+            std::transform(in, in + width, out, [&](uint8_t sample) { return table[sample]; });
+        }
+    }
+    return true;
+}

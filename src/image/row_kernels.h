@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+// The inner loops of the hot conversions, one or two rows at a time. They exist in a plain form and
+// in one for processors with wide vectors; both give the same bytes.
+
+// Byte c of a pixel is clamp((luma * Y + u * U + v * V + offset) >> 10), the terms in the order of
+// the bytes.
+struct tYuvToRgb {
+    struct tTerm {
+        int16_t u, v;
+        int32_t offset;
+    };
+    int16_t luma;  // 1024 to 1279
+    std::array<tTerm, 3> channel;
+};
+
+extern const tYuvToRgb kStudioToBgr;
+extern const tYuvToRgb kStudioToRgb;
+extern const tYuvToRgb kFullRangeToBgr;  // for samples from JPEG pictures
+
+// Weights of a pixel's three bytes, times 1024. The results have studio range.
+struct tRgbToYuv {
+    std::array<int16_t, 3> y, u, v;
+};
+
+extern const tRgbToYuv kBgrToStudio;
+extern const tRgbToYuv kRgbToStudio;
+
+// Rows of luma that share a row of chroma. The second one may be null.
+template <typename Byte>
+struct tYuvRows {
+    std::array<Byte*, 2> y;
+    Byte* u;
+    Byte* v;
+};
+
+struct tRowKernels {
+    void (*yuvToRgb)(const tYuvToRgb& how, const tYuvRows<const uint8_t>& in,
+                     const std::array<uint8_t*, 2>& out, uint32_t width);
+    // Two rows are needed: for the last one of an odd picture, name it twice.
+    void (*rgbToYuv)(const tRgbToYuv& how, const std::array<const uint8_t*, 2>& in,
+                     const tYuvRows<uint8_t>& out, uint32_t width);
+    // Bytes Y0 U Y1 V. An odd last pixel is repeated to fill its pair.
+    void (*packYuy2)(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out,
+                     uint32_t width);
+};
+
+extern const tRowKernels kPlainRowKernels;
+extern const tRowKernels kVectorRowKernels;  // only where HasVectorKernels()
+bool HasVectorKernels();
+
+// The fastest that this processor runs.
+const tRowKernels& RowKernels();
