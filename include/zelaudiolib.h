@@ -1302,20 +1302,33 @@ ZEL_API uint32_t ZelVideoGetCodecsCount(uint32_t* count);
 /* With `info` NULL: whether the codec can encode. */
 ZEL_API uint32_t ZelVideoGetCodecParams(uint32_t index, tZelVideoCodecInfo* info);
 
-/* How a channel encodes video. */
+/* Bits of tZelVideoEncoder.flags; flag_mask names those that are meant. */
+enum {
+    /* Coarser pictures for less processor time; at most one of the two. */
+    ZEL_VIDEO_FASTER = 0x1,
+    ZEL_VIDEO_FASTEST = 0x20,
+    /* Twice the number of parts, 0 to 8, that several processors code side by side. 0 chooses it by
+     * the size. Other makers' decoders often play one part only. */
+    ZEL_VIDEO_SLICE_GROUPS = 0x1E,
+    /* Saves bits where little moves. Always meant, whatever the mask. */
+    ZEL_VIDEO_STILL_SCENES = 0x40
+};
+
+/* How a channel encodes video. key_interval and the fec fields are always taken: read the record,
+ * change it and set it. */
 typedef struct tZelVideoEncoder {
     const char* codec;     /* NULL: as it is */
     uint32_t payload_type; /* this and the next two: 0 leaves them as they are */
-    uint32_t bit_rate;
+    uint32_t bit_rate;     /* bit/s; parity packets come on top */
     float frame_rate;
-    uint32_t key_interval; /* pictures from one key picture to the next */
+    uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks */
     uint32_t width;        /* 0 in either: as it is */
     uint32_t height;
-    int32_t value;      /* -1: as it is */
+    int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
     uint8_t fec_data;   /* below 16 */
     uint8_t fec_parity; /* below 9 */
     uint8_t fec_interleave;
-    uint32_t flags;
+    uint32_t flags; /* ZEL_VIDEO_... */
     uint32_t flag_mask;
 } tZelVideoEncoder;
 
@@ -1326,13 +1339,13 @@ ZEL_API uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncod
 typedef struct tZelVideoArs {
     uint8_t enable;
     uint8_t automatic_fec;
-    uint32_t profile; /* 3 (else 5 when enabled) */
-    uint32_t start_rate;
+    uint32_t profile;      /* 3 (else 5 when enabled) */
+    uint32_t start_rate;   /* bit/s, as the next two */
     uint32_t maximum_rate;
-    uint32_t minimum_rate;
+    uint32_t minimum_rate; /* 50000 at first: too much beside sound on a line of 100 kbit/s */
     float maximum_frame_rate;
     float minimum_frame_rate;
-    uint8_t profile_mode;
+    uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;
 
 ZEL_API uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params);
@@ -1347,34 +1360,42 @@ typedef struct tZelBandwidthInfo {
 ZEL_API uint32_t ZelVideoGetBandwidthInfo(uint32_t channel, tZelBandwidthInfo* info);
 ZEL_API uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* info);
 
-/* Takes one RTP payload of an encoded picture, at most 1400 bytes. */
+/* Takes one RTP payload of an encoded picture. Answers 1 when it goes out. One of more than 1400
+ * bytes doesn't: receivers see it as lost. */
 typedef uint32_t (*tZelVideoPacketFunction)(void* cookie, const uint8_t* payload, uint32_t size,
                                             uint8_t marker);
 
 typedef struct tZelVideoEncodeRequest {
-    const uint8_t* picture;           /* the planes back to back, as `image` describes them */
+    const uint8_t* picture;           /* as `image` describes it; in I420, U and V follow Y */
     tZelVideoPacketFunction packet;   /* call it for each payload, in order, before you return */
     void* cookie;                     /* its first argument */
     uint32_t maximum_size;            /* of a payload */
-    const tZelVideoEncoder* settings; /* NULL: unchanged since the last call */
+    const tZelVideoEncoder* settings; /* NULL: unchanged since the last call; a size of 0 in it: the
+                                       * size of `image` */
     const tZelPicture* image;         /* NULL: unchanged since the last call; its planes are NULL */
 } tZelVideoEncodeRequest;
 
 typedef struct tZelVideoDecodeRequest {
     const uint8_t* payload;
     uint32_t size;
-    tZelPicture picture; /* size, pixels and strides to deliver; point the planes at a finished
-                          * picture, which must stay valid until the next call */
+    tZelPicture picture; /* what to deliver; a size of 0: as it was coded, fill it in. Point the
+                          * planes at a finished picture, which must stay valid until the next call.
+                          * With only the first set, U and V follow Y at once. */
 } tZelVideoDecodeRequest;
 
-/* A video codec of your own. Data callbacks. A NULL request means: start afresh. Encode or decode
- * may be NULL. Release is told which one ends: 0 an encoder, 1 a decoder. */
+/* A video codec of your own. Data callbacks. Encode or decode may be NULL. Set the payload type
+ * with ZelVideoSetEncoderParams at both ends: registering doesn't.
+ *
+ * One context serves all encoders and decoders. `instance` tells them apart: each participant's
+ * decoder has its own number, and so has each encoder; a new one comes when the pictures of the
+ * camera change their format. A NULL request means: start this instance afresh. Release ends an
+ * instance, perhaps one that never worked; `which` is 0 for an encoder and 1 for a decoder. */
 typedef struct tZelVideoCodec {
     const char* name;
     uint32_t payload_type;
-    uint32_t (*encode)(void* context, tZelVideoEncodeRequest* request);
-    uint32_t (*decode)(void* context, tZelVideoDecodeRequest* request);
-    uint32_t (*release)(void* context, uint32_t which);
+    uint32_t (*encode)(void* context, uint32_t instance, tZelVideoEncodeRequest* request);
+    uint32_t (*decode)(void* context, uint32_t instance, tZelVideoDecodeRequest* request);
+    uint32_t (*release)(void* context, uint32_t instance, uint32_t which);
     void* context;
 } tZelVideoCodec;
 

@@ -36,17 +36,17 @@ struct tVideoCodecParams {
     std::optional<uint32_t> payloadSize;       // bytes of an RTP payload at most
     std::optional<tImageFormat> sourceFormat;  // of the pictures that come
     std::optional<uint32_t> rateControlMode;
-    std::optional<uint32_t> bufferPercent;   // of the rate control's buffer, 0 to 100
-    std::optional<uint32_t> qualityPercent;  // the worst that is allowed, 0 to 100
+    std::optional<uint32_t> bufferPercent;    // of the rate control's buffer, 0 to 100
+    std::optional<uint32_t> qualityPercent;   // the worst that is allowed, 0 to 100
     std::optional<bool> alternateReferences;  // every second picture is none
 
-    // Only read.
-    uint32_t lastKeyTickMs = 0;
-    bool lowActivity = false;  // the scene needs less than the rate
+    // Only read: the scene needs less than the rate.
+    bool lowActivity = false;
 };
 
-// Where an encoder's payloads go, in order, on the thread of EncodeRTP. Null stands for a payload
-// that was too large: it costs a sequence number, so that receivers notice.
+// Where an encoder's payloads go, in order, on the thread of EncodeRTP. The encoder fills payload
+// and marker. Null stands for a payload that was too large: it costs a sequence number, so that
+// receivers notice.
 class tiVideoPacketSink {
 public:
     virtual bool PushPacket(RTP_Packet* packet) = 0;
@@ -58,17 +58,18 @@ protected:
 // Pictures in, RTP payloads out. Not locked: one thread at a time.
 class tiVideoEncoder {
 public:
+    // Clients' codecs don't tell which of their pictures are key pictures, and aren't asked for
+    // any.
+    enum class Coded { Failed, Picture, KeyPicture };
+
     virtual ~tiVideoEncoder() = default;
 
     virtual void Reset() = 0;
     virtual const tVideoCodecDescriptor& GetInfo() const = 0;
     virtual bool GetParams(tVideoCodecParams& params) = 0;
     virtual bool SetParams(const tVideoCodecParams& params) = 0;
-    virtual bool EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoPacketSink& sink,
-                           bool forceKey) = 0;
-    // When the last key picture was made, in the time given to EncodeRTP; none: it can't tell, and
-    // so can't be asked for key pictures.
-    virtual std::optional<uint32_t> GetLastKeyTime() = 0;
+    virtual Coded EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoPacketSink& sink,
+                            bool forceKey) = 0;
 };
 
 // Of a decoder; as for the encoder, what isn't there is left alone.

@@ -1,0 +1,38 @@
+#include "video/video_log.h"
+
+#include "base/log.h"
+#include "platform/lock.h"
+
+namespace {
+
+struct {
+    tLock lock{LockRank::VideoLog, "video log"};
+    std::weak_ptr<tLog> log;
+    uint32_t level = kLogNone;
+} video;
+
+}  // namespace
+
+std::shared_ptr<tLog> AcquireVideoLog() {
+    const tLockGuard guard(video.lock);
+    std::shared_ptr<tLog> log = video.log.lock();
+    if (log) return log;
+    log = std::make_shared<tLog>("VideoEngine.log", "Video");
+    log->SetLevel(video.level);
+    video.log = log;
+    return log;
+}
+
+bool SetVideoLogLevel(uint32_t level) {
+    if (level > kLogFull) return false;
+    const tLockGuard guard(video.lock);
+    const std::shared_ptr<tLog> log = video.log.lock();
+    if (log && log->GetLevel() != level && !log->SetLevel(level)) return false;
+    video.level = level;
+    return true;
+}
+
+uint32_t GetVideoLogLevel() {
+    const tLockGuard guard(video.lock);
+    return video.level;
+}
