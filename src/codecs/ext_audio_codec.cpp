@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codec_types.h"
+#include "base/owed_calls.h"
 #include "base/rate_codes.h"
 #include "codecs/sound_codec_base.h"
 
@@ -33,15 +34,24 @@ tExtCodecQuery Question(uint32_t command) {
     return query;
 }
 
+// Every call of the client's functions goes through here: the engine's locks are held around them.
+template <class Function, class... Arguments>
+uint32_t CallClient(Function* function, Arguments... arguments) {
+    const tClientCallScope scope(ClientCall::Data);
+    return function(arguments...);
+}
+
 // One client: its descriptor and context.
 struct tClient {
     const tExtAudioCodecDesc* desc;
     void* context;
     const char* name;
 
-    bool AskInfo(tExtCodecQuery& query) const { return desc->GetInfo(context, &query) == 0; }
+    bool AskInfo(tExtCodecQuery& query) const {
+        return CallClient(desc->GetInfo, context, &query) == 0;
+    }
     bool AskFormat(tExtCodecQuery& query) const {
-        return desc->GetFormatInfo(context, &query) == 0;
+        return CallClient(desc->GetFormatInfo, context, &query) == 0;
     }
 
     uint32_t FrameDuration() const {
@@ -106,15 +116,15 @@ public:
     tInstance(const tInstance&) = delete;
     tInstance& operator=(const tInstance&) = delete;
     ~tInstance() {
-        if (functions_->Release) functions_->Release(instance_);
+        if (functions_->Release) CallClient(functions_->Release, instance_);
     }
 
     void Reset() {
-        if (functions_->Reset) functions_->Reset(instance_);
+        if (functions_->Reset) CallClient(functions_->Reset, instance_);
     }
     template <class Record>
     bool Call(uint32_t (*Functions::*function)(void*, Record*), Record& record) const {
-        return (functions_->*function)(instance_, &record) == 0;
+        return CallClient(functions_->*function, instance_, &record) == 0;
     }
 
 private:
@@ -262,9 +272,10 @@ std::unique_ptr<Instance> CreateInstanceOf(const Class& codecClass, const tClien
                                            bool (*isComplete)(const Functions&)) {
     const Functions* functions = nullptr;
     void* instance = nullptr;
-    if (create(client.context, &functions, &instance) != 0 || !functions) return nullptr;
+    if (CallClient(create, client.context, &functions, &instance) != 0 || !functions)
+        return nullptr;
     if (!isComplete(*functions)) {
-        if (functions->Release) functions->Release(instance);
+        if (functions->Release) CallClient(functions->Release, instance);
         return nullptr;
     }
     auto result = std::make_unique<Instance>(codecClass, functions, instance);
@@ -333,7 +344,8 @@ std::unique_ptr<tExtAudioCodec> tExtAudioCodec::Create(const tExtAudioCodecDesc*
     if (!desc || !desc->GetInfo || !desc->GetFormatInfo) return nullptr;
     if (!desc->CreateEncoder && !desc->CreateDecoder) return nullptr;
     tExtCodecQuery query = Question(kAskName);
-    if (desc->GetInfo(context, &query) != 0 || !query.name || !*query.name) return nullptr;
+    if (CallClient(desc->GetInfo, context, &query) != 0 || !query.name || !*query.name)
+        return nullptr;
     return std::unique_ptr<tExtAudioCodec>(new tExtAudioCodec(desc, context, query.name));
 }
 
@@ -351,7 +363,7 @@ void tExtAudioCodec::Delete(std::unique_ptr<tExtAudioCodec> codec, bool callRele
     const tExtAudioCodecDesc* desc = codec->desc_;
     void* context = codec->context_;
     codec.reset();
-    if (callRelease && desc->Release) desc->Release(context);
+    if (callRelease && desc->Release) CallClient(desc->Release, context);
 }
 
 bool tExtAudioCodec::Register(uint32_t& lastNumber, tiDecoderCodecRegistry* decoder,

@@ -1,72 +1,57 @@
+// Life of a channel's sound, and its ways.
 #include "engine/channel_audio.h"
 
 #include <array>
 
 #include "base/rate_codes.h"
 #include "engine/media_engine.h"
-#include "rtp/session.h"
 
 namespace {
 
 constexpr size_t kInputBlock = 960;     // 60 ms at 16 kHz
 constexpr uint32_t kClosedMicMs = 400;  // a device that only stumbled hands in what it missed
-
-// In the client's records and in the decoder's.
-constexpr uint32_t kTicksPerMs = 8;
-
-struct FieldPair {
-    uint32_t client;
-    uint32_t decoder;
-};
-constexpr FieldPair kDecoderFields[] = {
-    {ZEL_CHANNEL_SPEAKER_MUTE, tParticipantParams::kMute},
-    {ZEL_CHANNEL_OUTPUT_GAIN, tParticipantParams::kGain},
-    {ZEL_CHANNEL_MIX_GAIN, tParticipantParams::kMixGain},
-    {ZEL_CHANNEL_CONCEALMENT, tParticipantParams::kLossConcealment},
-    {ZEL_CHANNEL_ADAPTIVE_PLAYOUT, tParticipantParams::kAdaptivePlayout},
-    {ZEL_CHANNEL_MINIMUM_DELAY, tParticipantParams::kMinimumDelay},
-};
+constexpr uint32_t kKeyCheckMs = 100;
 
 }  // namespace
 
-tChannelAudio::tChannelAudio(tMediaEngine& engine, uint32_t handle, tSession& session)
-    : engine_(engine), handle_(handle), session_(session) {
+tChannelAudio::tChannelAudio(tMediaChannel& channel)
+    : tChannelPart(channel),
+      engine_(channel.GetEngine()),
+      log_(*channel.GetLog()),
+      handle_(channel.GetHandle()),
+      session_(channel.GetSession()) {
     inputParams_.gain = 1.0f;
 }
 
-tChannelAudio::~tChannelAudio() {
-    Close();
-}
+tChannelAudio::~tChannelAudio() = default;
 
-bool tChannelAudio::Open(tiExtendedIO& io) {
-    if (IsOpen()) return false;
-    queue_ = CreateOutgoingQueue(engine_.GetRawPool());
+uint32_t tChannelAudio::Open() {
+    tiExtendedIO* const io = engine_.GetAudio().GetExtendedIO();
+    if (!io) {
+        log_.Print(kLogErrors, "Can't get Solvane control, err = %X", ZEL_NO_ENGINE);
+        return ZEL_NO_ENGINE;
+    }
     encoder_ = std::make_unique<tQueltaEncoder>(handle_, &session_);
-    decoder_ = std::make_unique<Quelta::tDecoder>(handle_, &io, &session_);
-    if (!OpenInput(io)) {
+    decoder_ = std::make_unique<Quelta::tDecoder>(handle_, io, &session_);
+    keys_ = std::make_unique<tChannelKeys>(channel_, *encoder_, *decoder_);
+    if (!OpenInput(*io)) {
+        log_.Print(kLogErrors, "Can't open AudioEngine");
         Close();
-        return false;
+        return ZEL_FAILED;
     }
     tParticipantParams participants;
     participants.mask = tParticipantParams::kChannelId;
     participants.channelId = handle_;
     decoder_->SetParams(participants);
-
-    const uint32_t now = Clock::System().TickMs();
-    const tLockGuard session(session_.GetLock());
-    tArsCoordinator& ars = engine_.GetArs();
-    ars.RegisterAudioStream(now, handle_, ars_.profile);
-    ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
-    ars.SetRate(now, handle_, ars_.start_rate);
-    ars.SetStreamState(handle_, ars_.enable != 0);
-    return true;
+    RegisterStream();
+    log_.Print(kLogFull, "AudioEngine successfully opened");
+    return ZEL_OK;
 }
 
 bool tChannelAudio::OpenInput(tiExtendedIO& io) {
     const uint32_t known = GetEncoderRate();
     const uint32_t rate = known ? known : uint32_t{kRate16000};
-    LogPrintfSafe(&engine_.GetLog(), kLogFull, "Set audio encoder frequency to %u",
-                  GetSampleRateHz(rate));
+    LogPrintfSafe(&log_, kLogFull, "Set audio encoder frequency to %u", GetSampleRateHz(rate));
     inputParams_.mask = tExtendedIOChannelParams::kRate | tExtendedIOChannelParams::kChannelId |
                         tExtendedIOChannelParams::kMixGroup | tExtendedIOChannelParams::kMixTag |
                         tExtendedIOChannelParams::kMuteMic | tExtendedIOChannelParams::kGain;
@@ -79,41 +64,104 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
     params.mask = tAudioEncoderParams::kMute | tAudioEncoderParams::kWallClock |
                   tAudioEncoderParams::kOutgoingQueue | tAudioEncoderParams::kInputRate;
     params.wallClock = true;
-    params.outgoingQueue = queue_.get();
+    params.outgoingQueue = &channel_.GetQueue();
     params.inputRate = rate;
     encoder_->SetParams(params);
     return true;
 }
 
 void tChannelAudio::Close() {
-    if (IsOpen()) {
+    {
         const tLockGuard session(session_.GetLock());
         engine_.GetArs().UnregisterStream(handle_);
     }
     if (input_) input_->Release();
     input_ = nullptr;
     encoder_.reset();
-    queue_.reset();
     decoder_.reset();
+    keys_.reset();
     receiveStatistics_.Clear();
-}
-
-void tChannelAudio::Reset() {
-    if (!IsOpen()) return;
-    decoder_->Start();
-    lastInputMs_.reset();
-    encoder_->Reset(true, 0, 0, false);
-    queue_->Flush();
+    // Encoder and decoder held instances of these.
+    for (auto& codec : clientCodecs_) tExtAudioCodec::Delete(std::move(codec), true);
+    clientCodecs_.clear();
 }
 
 void tChannelAudio::SetLogLevel(uint32_t level) {
-    if (!IsOpen()) return;
     encoder_->SetLogLevel(level);
     decoder_->SetLogLevel(level);
-    queue_->SetLogLevel(level);
 }
 
-void tChannelAudio::PushInput(bool drop) {
+uint32_t tChannelAudio::Start() {
+    if (const uint32_t result = engine_.GetAudio().Start()) {
+        log_.Print(kLogErrors, "Can't start AudioEngine, err = %X", result);
+        return result;
+    }
+    if (channel_.IsLive()) engine_.GetAudio().CountLiveChannel(true);
+    log_.Print(kLogFull, "AudioEngine successfully started");
+    return ZEL_OK;
+}
+
+void tChannelAudio::Stop() {
+    engine_.GetAudio().Stop();
+    if (channel_.IsLive()) engine_.GetAudio().CountLiveChannel(false);
+}
+
+void tChannelAudio::Reset() {
+    decoder_->Start();
+    lastInputMs_.reset();
+    encoder_->Reset(true, 0, 0, false);
+}
+
+uint32_t tChannelAudio::SetMute(bool mute) {
+    if (!channel_.IsHeld()) engine_.GetAudio().CountLiveChannel(!mute);
+    if (!mute) ForgetLosses();
+    return ZEL_OK;
+}
+
+uint32_t tChannelAudio::SetHold(bool hold) {
+    const tLockGuard guard(channel_.GetLock());
+    if (!channel_.IsMuted()) engine_.GetAudio().CountLiveChannel(!hold);
+    if (hold) {
+        tClockInfo clock;
+        const bool known = encoder_->GetClockInfo(clock);
+        heldTimestamp_ = known ? clock.timestamp : 0;
+        heldSince_ = known ? Clock::System().TickMs() : 0;
+        encoder_->Reset(true, 0, 0, true);
+    } else {
+        ResumeTimestamp();
+        decoder_->ResetAllJitterBuffers();
+        ForgetLosses();
+    }
+    return ZEL_OK;
+}
+
+void tChannelAudio::ResumeTimestamp() {
+    if (encoderChanged_) {
+        encoder_->Reset(true, 0, 0, true);
+        encoderChanged_ = false;
+        return;
+    }
+    if (heldSince_ == 0) return;
+    const uint32_t elapsed = Clock::System().TickMs() - heldSince_;
+    // In the payload's clock, not in the encoder's: peers are used to it.
+    if (const uint32_t rate = GetEncoderClockRate()) {
+        encoder_->SetTimestamp(heldTimestamp_ + rate / 1000 * elapsed);
+    }
+}
+
+void tChannelAudio::EncodeStep(bool signalled) {
+    if (signalled) PushInput();
+    const uint32_t now = Clock::System().TickMs();
+    if (now - lastKeyCheck_ > kKeyCheckMs) {
+        lastKeyCheck_ = now;
+        decoder_->CheckDTMFTimeouts();
+    }
+    const tLockGuard guard(channel_.GetLock());
+    const tLockGuard session(session_.GetLock());
+    engine_.GetArs().Process(now, handle_);
+}
+
+void tChannelAudio::PushInput() {
     std::array<int16_t, kInputBlock> samples;
     const size_t count = input_->Read(samples);
     if (count == 0) return;
@@ -124,10 +172,10 @@ void tChannelAudio::PushInput(bool drop) {
     if (pause >= kClosedMicMs) {
         encoder_->SkipSamples(size_t{GetSampleRateHz(inputRate_)} / 1000 * pause);
     }
-    if (drop) {
-        encoder_->SkipSamples(count);
-    } else {
+    if (channel_.IsLive()) {
         encoder_->PushSamples({samples.data(), count});
+    } else {
+        encoder_->SkipSamples(count);
     }
 }
 
@@ -149,144 +197,9 @@ void tChannelAudio::RemoveParticipant(uint32_t id) {
     receiveStatistics_.RemoveSource(id);
 }
 
-uint32_t tChannelAudio::GetEncoderRate() const {
-    tCodecInfo info;
-    return GetCodecInfo(0, 1, info) ? info.rateCode : uint32_t{kRateNone};
-}
-
-bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {
-    if (encoder_->SetParams(params) != 0) return false;
-    if ((params.mask & tAudioEncoderParams::kCodecType) == 0) return true;
-
-    const uint32_t rate = GetEncoderRate();
-    if (rate == kRateNone || rate == inputParams_.rateCode) return true;
-    LogPrintfSafe(&engine_.GetLog(), kLogFull, "Change audio encoder frequency to %u (old %u)",
-                  GetSampleRateHz(rate), GetSampleRateHz(inputParams_.rateCode));
-    tExtendedIOChannelParams change;
-    change.mask = tExtendedIOChannelParams::kRate;
-    change.rateCode = rate;
-    if (!input_->SetParams(change)) return true;
-    inputParams_.rateCode = inputRate_ = rate;
-    tAudioEncoderParams follow;
-    follow.mask = tAudioEncoderParams::kInputRate;
-    follow.inputRate = rate;
-    encoder_->SetParams(follow);
+bool tChannelAudio::GetTimestamp(uint32_t& timestamp) {
+    tClockInfo clock;
+    if (!encoder_->GetClockInfo(clock)) return false;
+    timestamp = clock.timestamp;
     return true;
-}
-
-bool tChannelAudio::GetCodecInfo(uint32_t codecType, uint32_t frames, tCodecInfo& info) const {
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kGrouping |
-                  tAudioEncoderParams::kCodec;
-    if (encoder_->GetParams(params) != 0) return false;
-    if (frames == 0) frames = params.grouping;
-
-    std::unique_ptr<tiSoundEncoder> other;
-    const tiSoundEncoder* codec = params.codec;
-    if (codecType != 0 && codecType != params.codecType) {
-        other = encoder_->GetCodecList().CreateInstance(codecType);
-        codec = other.get();
-    }
-    if (!codec) return false;
-    info.rateCode = codec->GetRateCode();
-    info.pcmBytes = codec->GetPcmSize(frames);
-    info.duration = PcmBytesToTicks8k(info.pcmBytes, GetSampleRateX10(info.rateCode));
-    return true;
-}
-
-void tChannelAudio::GetParams(tZelChannelAudio& params) const {
-    const uint32_t asked = params.mask;
-    params = {};
-    params.mask = asked & (ZEL_CHANNEL_MIC_MUTE | ZEL_CHANNEL_INPUT_GAIN | ZEL_CHANNEL_HOOK |
-                           ZEL_CHANNEL_MIX_GROUP);
-    if (asked & ZEL_CHANNEL_MIC_MUTE) params.mic_mute = inputParams_.muteMic;
-    if (asked & ZEL_CHANNEL_INPUT_GAIN) params.input_gain = inputParams_.gain;
-    if (asked & ZEL_CHANNEL_HOOK) params.hook = inputParams_.mixTag != 0;
-    if (asked & ZEL_CHANNEL_MIX_GROUP) params.mix_group = inputParams_.mixGroup;
-
-    tParticipantParams decoder;
-    for (const auto& [client, field] : kDecoderFields) {
-        if (asked & client) decoder.mask |= field;
-    }
-    if (decoder.mask == 0 || decoder_->GetParams(decoder) != 0) return;
-    for (const auto& [client, field] : kDecoderFields) {
-        if (decoder.mask & field) params.mask |= asked & client;
-    }
-    params.speaker_mute = decoder.mute;
-    params.output_gain = decoder.gain;
-    params.mix_gain = decoder.mixGain;
-    params.concealment = decoder.lossConcealment;
-    params.adaptive_playout = decoder.adaptivePlayout;
-    params.minimum_delay = decoder.minimumDelay / kTicksPerMs;
-}
-
-void tChannelAudio::SetParams(tZelChannelAudio& params) {
-    const uint32_t asked = params.mask;
-    params.mask = asked & (ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP);
-
-    tExtendedIOChannelParams input = inputParams_;
-    input.mask = 0;
-    tParticipantParams decoder;
-    if (asked & ZEL_CHANNEL_MIC_MUTE) {
-        input.mask |= tExtendedIOChannelParams::kMuteMic;
-        input.muteMic = params.mic_mute != 0;
-    }
-    if (asked & ZEL_CHANNEL_INPUT_GAIN) {
-        input.mask |= tExtendedIOChannelParams::kGain;
-        input.gain = params.input_gain;
-    }
-    if ((asked & ZEL_CHANNEL_MIX_GROUP) && params.mix_group != inputParams_.mixGroup) {
-        input.mask |= tExtendedIOChannelParams::kMixGroup;
-        decoder.mask |= tParticipantParams::kMixGroup;
-        input.mixGroup = decoder.mixGroup = params.mix_group;
-    }
-    // The own handle as tag keeps the channel's participants out of what it sends.
-    const uint32_t tag = params.hook ? handle_ : 0;
-    if ((asked & ZEL_CHANNEL_HOOK) && tag != inputParams_.mixTag) {
-        input.mask |= tExtendedIOChannelParams::kMixTag;
-        decoder.mask |= tParticipantParams::kMixTag;
-        input.mixTag = decoder.mixTag = tag;
-    }
-    for (const auto& [client, field] : kDecoderFields) {
-        if (asked & client) decoder.mask |= field;
-    }
-    decoder.mute = params.speaker_mute != 0;
-    decoder.gain = params.output_gain;
-    decoder.mixGain = params.mix_gain;
-    decoder.lossConcealment = params.concealment != 0;
-    decoder.adaptivePlayout = params.adaptive_playout != 0;
-    decoder.minimumDelay = params.minimum_delay * kTicksPerMs;
-
-    if (input.mask != 0 && input_->SetParams(input)) {
-        inputParams_ = input;
-        params.mask |= asked & (ZEL_CHANNEL_MIC_MUTE | ZEL_CHANNEL_INPUT_GAIN);
-    }
-    if (decoder.mask != 0 && decoder_->SetParams(decoder) == 0) {
-        for (const auto& [client, field] : kDecoderFields) params.mask |= asked & client;
-    }
-}
-
-uint32_t tChannelAudio::SetArsParams(const tZelAudioArs& params) {
-    if (params.enable && params.profile != 0) return ZEL_BAD_VALUE;
-
-    const uint32_t now = Clock::System().TickMs();
-    const tLockGuard session(session_.GetLock());
-    tArsCoordinator& ars = engine_.GetArs();
-    bool changed = (params.enable != 0) != (ars_.enable != 0);
-    if (changed) ars.SetStreamState(handle_, params.enable != 0);
-    if (params.enable) {
-        if (changed || params.profile != ars_.profile) {
-            ars.SetAudioProfile(now, handle_, params.profile);
-            changed = true;
-        }
-        if (changed || params.maximum_rate != ars_.maximum_rate ||
-            params.minimum_rate != ars_.minimum_rate) {
-            ars.SetRateRange(now, handle_, params.maximum_rate, params.minimum_rate);
-        }
-        if (changed || params.start_rate != ars_.start_rate) {
-            ars.SetRate(now, handle_, params.start_rate);
-        }
-    }
-    ars_ = params;
-    return ZEL_OK;
 }

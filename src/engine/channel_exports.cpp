@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kCnameSize = sizeof(tZelSdesInfo::cname);
 
-uint32_t CreateChannel(tMediaEngine::Kind kind, uint32_t* channel) {
+uint32_t CreateChannel(tMediaKind kind, uint32_t* channel) {
     if (!channel) return ZEL_INVALID;
     *channel = 0;
     return WithEngine([&](tMediaEngine& engine) { return engine.CreateChannel(kind, *channel); });
@@ -19,7 +19,7 @@ uint32_t EnumParticipants(bool video, uint32_t handle, uint32_t* count, uint32_t
                           uint32_t start) {
     if (!count) return ZEL_INVALID;
     return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
-        if (!(video ? channel.IsVideo() : channel.IsAudio())) return ZEL_NO_CHANNEL;
+        if (video == (channel.Audio() != nullptr)) return ZEL_NO_CHANNEL;
         return channel.EnumParticipants(*count, ids, start);
     });
 }
@@ -29,11 +29,11 @@ uint32_t EnumParticipants(bool video, uint32_t handle, uint32_t* count, uint32_t
 // ---- Life ----
 
 uint32_t ZelaudioCreateChannel(uint32_t* channel) {
-    return CreateChannel(tMediaEngine::kAudio, channel);
+    return CreateChannel(kAudioKind, channel);
 }
 
 uint32_t ZelVideoCreateChannel(uint32_t* channel) {
-    return CreateChannel(tMediaEngine::kVideo, channel);
+    return CreateChannel(kVideoKind, channel);
 }
 
 uint32_t ZelaudioDeleteChannel(uint32_t channel) {
@@ -187,9 +187,12 @@ uint32_t ZelVideoEnumParticipants(uint32_t channel, uint32_t* count, uint32_t* i
 
 uint32_t ZelaudioGetIncomingStatistics(uint32_t channel, uint32_t participant,
                                        tZelAudioStatistics* statistics) {
-    return WithChannel(channel, [&](tMediaChannel& c) {
-        return statistics ? c.GetStatistics(participant, *statistics)
-                          : c.FindParticipant(participant);
+    if (!statistics) {
+        return WithChannel(channel,
+                           [&](tMediaChannel& c) { return c.FindParticipant(participant); });
+    }
+    return WithChannelAudio(channel, ZEL_FAILED, [&](tChannelAudio& c) {
+        return c.GetStatistics(participant, *statistics);
     });
 }
 
@@ -201,7 +204,7 @@ uint32_t ZelaudioGetPlayoutPosition(uint32_t channel, uint32_t participant, uint
                                     uint32_t* clock_rate, uint32_t* ntp_seconds,
                                     uint32_t* ntp_fraction) {
     if (!rtp_time || !clock_rate) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) {
+    return WithChannelAudio(channel, ZEL_NO_CHANNEL, [&](tChannelAudio& c) {
         return c.GetAudioPlayoutPosition(participant, *rtp_time, *clock_rate, ntp_seconds,
                                          ntp_fraction);
     });
@@ -267,12 +270,14 @@ uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t participant,
 
 uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetEncoder(*encoder); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.GetEncoder(*encoder); });
 }
 
 uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetEncoder(*encoder); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.SetEncoder(*encoder); });
 }
 
 uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec, uint8_t* payload_type) {
@@ -289,13 +294,14 @@ uint32_t ZelaudioSetDecoderPayload(uint32_t channel, const char* codec, uint8_t 
 
 uint32_t ZelaudioRegisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
     if (!codec) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.RegisterCodec(*codec, context); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.RegisterCodec(*codec, context); });
 }
 
 uint32_t ZelaudioUnregisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
     if (!codec) return ZEL_INVALID;
-    return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.UnregisterCodec(*codec, context); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.UnregisterCodec(*codec, context); });
 }
 
 uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receive,
@@ -316,20 +322,20 @@ uint32_t ZelaudioGetPayloadTypes(uint32_t channel, tZelPayloadType* receive,
 }
 
 uint32_t ZelaudioSetEncoderOption(uint32_t channel, uint32_t rtp_time) {
-    return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
-        if (!c.IsAudio()) return ZEL_NOT_APPLICABLE;
-        return c.SetRtpTimestamp(rtp_time);
-    });
+    return WithChannelAudio(channel, ZEL_NOT_APPLICABLE,
+                            [&](tChannelAudio& c) { return c.SetRtpTimestamp(rtp_time); });
 }
 
 uint32_t ZelaudioGetChannelAudioParams(uint32_t channel, tZelChannelAudio* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetAudioParams(*params); });
+    return WithChannelAudio(channel, ZEL_NO_CHANNEL,
+                            [&](tChannelAudio& c) { return c.GetAudioParams(*params); });
 }
 
 uint32_t ZelaudioSetChannelAudioParams(uint32_t channel, tZelChannelAudio* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetAudioParams(*params); });
+    return WithChannelAudio(channel, ZEL_NO_CHANNEL,
+                            [&](tChannelAudio& c) { return c.SetAudioParams(*params); });
 }
 
 namespace {
@@ -378,12 +384,14 @@ uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on) {
 
 uint32_t ZelaudioGetArsParams(uint32_t channel, tZelAudioArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetARSParams(*params); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.GetARSParams(*params); });
 }
 
 uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetARSParams(*params); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.SetARSParams(*params); });
 }
 
 uint32_t ZelVideoGetBandwidthInfo(uint32_t channel, tZelBandwidthInfo* info) {
@@ -404,30 +412,40 @@ uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* inf
 
 uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration) {
     if (!keys) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.PushDTMFString(keys, duration); });
+    return WithChannelAudio(channel, ZEL_FAILED, [&](tChannelAudio& c) {
+        return c.Keys().PushDTMFString(keys, duration);
+    });
 }
 
 uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.PushDTMFEvent(key, duration); });
+    return WithChannelAudio(channel, ZEL_FAILED, [&](tChannelAudio& c) {
+        return c.Keys().PushDTMFEvent(key, duration);
+    });
 }
 
 uint32_t ZelaudioStartDTMFEvent(uint32_t channel, uint32_t key) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.StartDTMFEvent(key); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](tChannelAudio& c) { return c.Keys().StartDTMFEvent(key); });
 }
 
 uint32_t ZelaudioStopDTMFEvent(uint32_t channel) {
-    return WithChannel(channel, [](tMediaChannel& c) { return c.StopDTMFEvent(); });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [](tChannelAudio& c) { return c.Keys().StopDTMFEvent(); });
 }
 
 uint32_t ZelaudioGetDTMFParams(uint32_t channel, tZelDtmfParams* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetDTMFParams(*params); });
+    return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
+        if (c.Audio()) return c.Audio()->Keys().GetDTMFParams(*params);
+        *params = {};
+        return ZEL_OK;
+    });
 }
 
 uint32_t ZelaudioSetDTMFParams(uint32_t channel, const tZelDtmfParams* params) {
     if (!params) return ZEL_INVALID;
-    const uint32_t result =
-        WithChannel(channel, [&](tMediaChannel& c) { return c.SetDTMFParams(*params); });
+    const uint32_t result = WithChannelAudio(
+        channel, ZEL_FAILED, [&](tChannelAudio& c) { return c.Keys().SetDTMFParams(*params); });
     if (result != ZEL_NOT_ALLOWED && (params->mask & ZEL_DTMF_CALLBACK)) EngineEvents().Fence();
     return result;
 }
@@ -500,7 +518,8 @@ uint32_t WithHook(uint32_t handle, uint32_t id, Call&& call) {
         } else {
             const auto channel = engine.FindChannel(handle);
             if (!channel) return ZEL_NO_CHANNEL;
-            if (const uint32_t result = channel->GetHookPoint(id, hook)) return result;
+            if (!channel->Audio()) return ZEL_FAILED;
+            if (const uint32_t result = channel->Audio()->GetHookPoint(id, hook)) return result;
         }
         if (!hook) return ZEL_NOT_APPLICABLE;
         return call(*hook) ? ZEL_OK : ZEL_INVALID;

@@ -55,6 +55,15 @@ uint32_t WithChannel(uint32_t handle, Call&& call) {
     });
 }
 
+// For what only sound has: `otherwise` is the answer for a video channel.
+template <typename Call>
+uint32_t WithChannelAudio(uint32_t handle, uint32_t otherwise, Call&& call) {
+    return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
+        tChannelAudio* const audio = channel.Audio();
+        return audio ? call(*audio) : otherwise;
+    });
+}
+
 template <typename Object, typename Call>
 uint32_t WithObject(uint32_t id, Call&& call) {
     return WithEngine([&](tMediaEngine& engine) -> uint32_t {

@@ -19,7 +19,10 @@ tTransportParams ToTransportParams(const tZelTransport& record, uint32_t handle)
             };
         }
         if (client.release) {
-            params.release = [client, handle] { client.release(client.context, handle); };
+            params.release = [client, handle] {
+                const tClientCallScope scope(ClientCall::Event);
+                client.release(client.context, handle);
+            };
         }
     } else {
         const auto& udp = record.to.udp;
@@ -32,46 +35,40 @@ tTransportParams ToTransportParams(const tZelTransport& record, uint32_t handle)
     return params;
 }
 
+std::string MakeName(tMediaKind kind, uint32_t handle) {
+    char name[32];
+    SafeSprintf(name, sizeof name, "%s:%04X", kind == kAudioKind ? "A" : "V", handle);
+    return name;
+}
+
 }  // namespace
 
-tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle)
+tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind kind)
     : engine_(engine),
       log_(engine.GetLog()),
       handle_(handle),
-      session_(handle, engine.GetRawPool(), *this, this, &engine.GetNotifications()),
-      audio_(engine, handle, session_),
+      kind_(kind),
+      name_(MakeName(kind, handle)),
+      queue_(engine.GetRawPool()),
+      audio_(kind == kAudioKind ? std::make_unique<tChannelAudio>(*this) : nullptr),
+      part_(*audio_),
+      session_(handle, engine.GetRawPool(), part_, &part_, &engine.GetNotifications()),
       cipher_(handle),
       encodeThread_("encode", LockRank::Channel, [this](Event& stop) { EncodeThreadProc(stop); }),
       sendThread_("send", LockRank::Packets, [this](Event& stop) { SendThreadProc(stop); }) {}
 
 tMediaChannel::~tMediaChannel() = default;
 
-uint32_t tMediaChannel::Open(uint32_t kind) {
-    char name[32];
-    SafeSprintf(name, sizeof name, "%s%s:%04X", kind & kAudioKind ? "A" : "",
-                kind & kVideoKind ? "V" : "", handle_);
-    name_ = name;
-    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Open(type=%X)", GetName(), kind);
+uint32_t tMediaChannel::Open() {
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Open(type=%X)", GetName(), kind_);
     const tLockGuard guard(lock_);
-    kinds_ = kind;
-    if (IsAudio()) {
-        tiExtendedIO* const io = engine_.GetAudio().GetExtendedIO();
-        if (!io) {
-            log_.Print(kLogErrors, "Can't get Solvane control, err = %X", ZEL_NO_ENGINE);
-            return ZEL_NO_ENGINE;
-        }
-        if (!audio_.Open(*io)) {
-            log_.Print(kLogErrors, "Can't open AudioEngine");
-            return ZEL_FAILED;
-        }
-        audio_.Decoder().SetDTMFListener(this);
-        log_.Print(kLogFull, "AudioEngine successfully opened");
-    }
+    if (const uint32_t result = part_.Open()) return result;
+    state_ = tChannelState::Stopped;
     {
         const tLockGuard session(session_.GetLock());
         engine_.GetArs().SetActive(handle_, reportsRates_);
     }
-    if (!session_.Open(IsAudio(), IsVideo())) {
+    if (!session_.Open(!IsVideo(), IsVideo())) {
         log_.Print(kLogErrors, "Can't open session");
         return ZEL_FAILED;
     }
@@ -83,29 +80,28 @@ uint32_t tMediaChannel::Open(uint32_t kind) {
 }
 
 void tMediaChannel::Close() {
+    if (state_ == tChannelState::Closed) return;
+    Stop();
     {
         // Packets that the client pushes from now on find no channel.
         const tLockGuard guard(lock_);
-        if (kinds_ == 0) return;
-        kinds_ = 0;
+        state_ = tChannelState::Closed;
     }
-    Stop();
     engine_.StopStreamsOf(handle_);
     session_.Close();
 
     const tLockGuard guard(lock_);
     receiver_.reset();
-    // Encoder and decoder may still hold instances of the client's codecs.
-    audio_.Close();
-    for (auto& codec : clientCodecs_) tExtAudioCodec::Delete(std::move(codec), true);
-    clientCodecs_.clear();
+    part_.Close();
     log_.Print(kLogWarnings, "Channel has been closed");
 }
 
 uint32_t tMediaChannel::SetLogLevel(uint32_t level) {
     const tLockGuard guard(lock_);
-    audio_.SetLogLevel(level);
     session_.SetLogLevel(level);
+    if (state_ == tChannelState::Closed) return ZEL_OK;
+    queue_.SetLogLevel(level);
+    part_.SetLogLevel(level);
     return ZEL_OK;
 }
 
@@ -120,7 +116,7 @@ uint32_t tMediaChannel::SetDumpFile(const char* fileName) {
 }
 
 uint32_t tMediaChannel::Start(const tZelAudioStart& start, bool hostsKnown) {
-    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Start[audio]", GetName());
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Start[%s]", GetName(), KindName());
     if (IsStarted()) return ZEL_RUNNING;
     uint32_t result;
     {
@@ -128,10 +124,12 @@ uint32_t tMediaChannel::Start(const tZelAudioStart& start, bool hostsKnown) {
         result = StartCommon(start, hostsKnown);
     }
     if (result == ZEL_OK) {
-        log_.Print(kLogWarnings, "%s: tMediaChannel::Start[audio]: channel is started", GetName());
+        log_.Print(kLogWarnings, "%s: tMediaChannel::Start[%s]: channel is started", GetName(),
+                   KindName());
         return ZEL_OK;
     }
-    log_.Print(kLogErrors, "%s: tMediaChannel::Start[audio]: can't start channel", GetName());
+    log_.Print(kLogErrors, "%s: tMediaChannel::Start[%s]: can't start channel", GetName(),
+               KindName());
     Stop();
     return result;
 }
@@ -169,9 +167,11 @@ uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start, bool hostsKnown
     hasDestination_ = application ? transport.to.application.send != nullptr : udp.remote_port != 0;
 
     if (const uint32_t result = OpenTransport(transport, hostsKnown)) return result;
-    if (const uint32_t result = StartAudio()) return result;
+    if (const uint32_t result = part_.Start()) return result;
+    state_ = tChannelState::Started;
+    if (const uint32_t result = StartThreads()) return result;
     engine_.GetNotifications().PostChannelEvent(kChannelStarted, handle_, 0);
-    log_.Print(kLogFull, "Common part is started (state=%X)", state_.load());
+    log_.Print(kLogFull, "Common part is started (state=%X)", GetStateWord());
     return ZEL_OK;
 }
 
@@ -211,46 +211,37 @@ uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKno
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::StartAudio() {
-    if (const uint32_t result = engine_.GetAudio().Start()) {
-        log_.Print(kLogErrors, "Can't start AudioEngine, err = %X", result);
-        return result;
-    }
-    state_ |= kAudioStarted;
-    if (IsLive()) engine_.GetAudio().CountLiveChannel(true);
-    log_.Print(kLogFull, "AudioEngine successfully started");
+uint32_t tMediaChannel::StartThreads() {
     if (!sendThread_.Start()) {
         log_.Print(kLogErrors, "Can't start sending thread");
         return ZEL_FAILED;
     }
     log_.Print(kLogFull, "Sending thread successfully started");
     if (!encodeThread_.Start()) {
-        log_.Print(kLogErrors, "Can't start audio encode thread");
+        log_.Print(kLogErrors, "Can't start %s encode thread", KindName());
         return ZEL_FAILED;
     }
-    log_.Print(kLogFull, "Audio encode thread successfully started");
+    log_.Print(kLogFull, IsVideo() ? "Video encode thread is started"
+                                   : "Audio encode thread successfully started");
     return ZEL_OK;
 }
 
 void tMediaChannel::Stop() {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Stop", GetName());
+    const bool wasStarted = IsStarted();
     encodeThread_.Stop();
-    if (hasDestination_ && IsStarted()) session_.SendBye();
+    if (hasDestination_ && wasStarted) session_.SendBye();
     sendThread_.Stop();
     CloseTransport();
-
-    const bool wasStarted = IsStarted();
-    if (state_ & kAudioStarted) {
-        engine_.GetAudio().Stop();
-        if (IsLive()) engine_.GetAudio().CountLiveChannel(false);
-    }
-    state_ = 0;
+    if (wasStarted) part_.Stop();
+    muted_ = held_ = false;
 
     const tLockGuard guard(lock_);
     hasDestination_ = false;
     session_.SetEncryption(nullptr);
     session_.Reset();
-    audio_.Reset();
+    part_.Reset();
+    queue_.Flush();
     if (receiverOwned_) receiver_.reset();
     if (wasStarted) engine_.GetNotifications().PostChannelEvent(kChannelStopped, handle_, 0);
 }
@@ -261,6 +252,7 @@ void tMediaChannel::CloseTransport() {
     std::shared_ptr<tTransport> transport;
     {
         const tLockGuard guard(lock_);
+        state_ = tChannelState::Stopped;
         transport.swap(transport_);
     }
     if (transport) transport->Close();
@@ -268,66 +260,40 @@ void tMediaChannel::CloseTransport() {
 
 uint32_t tMediaChannel::SetMute(bool mute) {
     log_.Print(kLogFull, "%s: tMediaChannel::SetMute(mute=%d)", GetName(), mute);
-    log_.Print(kLogFull, "state=%X", state_.load());
-    const tLockGuard guard(lock_);
-    if (((state_ & kMuted) != 0) == mute) {
+    log_.Print(kLogFull, "state=%X", GetStateWord());
+    if (muted_ == mute) {
         log_.Print(kLogFull, mute ? "Already muted" : "Already unmuted");
         return ZEL_OK;
     }
-    state_ ^= kMuted;
-    if ((state_ & kAudioStarted) == 0) return ZEL_OK;
-    if ((state_ & kHeld) == 0) engine_.GetAudio().CountLiveChannel(!mute);
-    if (!mute) ForgetLosses();
-    return ZEL_OK;
+    muted_ = mute;
+    return IsStarted() ? part_.SetMute(mute) : uint32_t{ZEL_OK};
 }
 
 uint32_t tMediaChannel::GetMute(uint8_t* mute) {
-    if (mute) *mute = (state_ & kMuted) != 0;
+    if (mute) *mute = muted_;
     return ZEL_OK;
 }
 
 uint32_t tMediaChannel::SetHold(bool hold) {
     log_.Print(kLogFull, "%s: tMediaChannel::SetHold(hold=%d)", GetName(), hold);
-    log_.Print(kLogFull, "state=%X", state_.load());
-    const tLockGuard guard(lock_);
-    if (((state_ & kHeld) != 0) == hold) return ZEL_OK;
-    // Until the timestamps have moved, in both directions, the encode thread sends nothing.
-    state_ |= kHeld;
-    if (state_ & kAudioStarted) {
-        if ((state_ & kMuted) == 0) engine_.GetAudio().CountLiveChannel(!hold);
-        if (hold) {
-            tClockInfo clock;
-            const bool known = audio_.Encoder().GetClockInfo(clock);
-            heldTimestamp_ = known ? clock.timestamp : 0;
-            heldSince_ = known ? Clock::System().TickMs() : 0;
-            audio_.Encoder().Reset(true, 0, 0, true);
-        } else {
-            ResumeTimestamp();
-            audio_.Decoder().ResetAllJitterBuffers();
-            ForgetLosses();
-        }
+    log_.Print(kLogFull, "state=%X", GetStateWord());
+    if (held_ == hold) return ZEL_OK;
+    // Until the part is ready, in both directions, nothing is sent or received.
+    held_ = true;
+    if (IsStarted()) {
+        if (const uint32_t result = part_.SetHold(hold)) return result;
     }
-    if (!hold) state_ &= ~kHeld;
+    held_ = hold;
     return ZEL_OK;
-}
-
-void tMediaChannel::ResumeTimestamp() {
-    if (encoderChanged_) {
-        audio_.Encoder().Reset(true, 0, 0, true);
-        encoderChanged_ = false;
-        return;
-    }
-    if (heldSince_ == 0) return;
-    const uint32_t elapsed = Clock::System().TickMs() - heldSince_;
-    // In the payload's clock, not in the encoder's: peers are used to it.
-    if (const uint32_t rate = GetEncoderClockRate()) {
-        audio_.Encoder().SetTimestamp(heldTimestamp_ + rate / 1000 * elapsed);
-    }
 }
 
 uint32_t tMediaChannel::GetHold(uint8_t* hold) {
-    if (hold) *hold = (state_ & kHeld) != 0;
+    if (hold) *hold = held_;
     return ZEL_OK;
+}
+
+uint32_t tMediaChannel::GetStateWord() const {
+    return (IsStarted() ? uint32_t{kind_} : 0) | (muted_ ? 0x4000 : 0) | (held_ ? 0x8000 : 0);
 }
 
 uint32_t tMediaChannel::AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp,

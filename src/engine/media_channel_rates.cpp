@@ -6,23 +6,6 @@
 #include "media/ars/ars_feedback.h"
 #include "rtp/app_check_code.h"
 
-uint32_t tMediaChannel::GetARSParams(tZelAudioArs& params) {
-    const tLockGuard guard(lock_);
-    if (!IsAudio()) return ZEL_FAILED;
-    params = audio_.GetArsParams();
-    return ZEL_OK;
-}
-
-uint32_t tMediaChannel::SetARSParams(const tZelAudioArs& params) {
-    const tLogScope scope(
-        &log_, kLogFull,
-        "%s: tMediaChannel::SetARSParams(audio:enable=%s, profile=%u, bitrates=%u,%u,%u)",
-        GetName(), params.enable ? "true" : "false", params.profile, params.start_rate,
-        params.minimum_rate, params.maximum_rate);
-    const tLockGuard guard(lock_);
-    return IsAudio() ? audio_.SetArsParams(params) : uint32_t{ZEL_FAILED};
-}
-
 uint32_t tMediaChannel::GetCollectorParams(tZelBandwidthInfo& info) {
     const tLockGuard guard(lock_), session(session_.GetLock());
     tArsCollectorParams params;
@@ -36,13 +19,6 @@ uint32_t tMediaChannel::SetCollectorParams(const tZelBandwidthInfo& info) {
     return engine_.GetArs().SetCollectorParams(handle_, {info.windows, info.threshold})
                ? ZEL_OK
                : ZEL_FAILED;
-}
-
-void tMediaChannel::ForgetLosses() {
-    if (!audio_.IsArsEnabled()) return;
-    const tLockGuard session(session_.GetLock());
-    engine_.GetArs().ResetLossStats(handle_);
-    engine_.GetArs().SetReportInterval(handle_);
 }
 
 void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) {
@@ -66,28 +42,5 @@ bool tMediaChannel::SendArsPacket(std::span<uint8_t> report) {
     packet.codecType = TAV_STAT;
     packet.payload = report.data();
     packet.payloadSize = static_cast<uint32_t>(report.size());
-    return audio_.IsOpen() && audio_.Queue().PushMediaPacket(packet);
-}
-
-bool tMediaChannel::GetAudioMode(tArsAudioMode& mode) {
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
-                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kCodecFormat;
-    if (!audio_.IsOpen() || audio_.Encoder().GetParams(params) != 0) return false;
-    mode = {params.codecType, params.codecFormat.mode, params.grouping, params.fecType};
-    return true;
-}
-
-bool tMediaChannel::SetAudioMode(const tArsAudioMode& mode) {
-    if (!audio_.IsOpen()) return false;
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
-                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kCodecFormat;
-    params.codecType = mode.codecType;
-    params.fecType = mode.fec;
-    params.grouping = mode.grouping;
-    params.codecFormat.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
-    params.codecFormat.mode = mode.rateIndex;
-    params.codecFormat.optionMask = kZantOptionRedundancy;  // packet FEC does its work
-    return audio_.SetEncoderParams(params);
+    return queue_.PushMediaPacket(packet);
 }

@@ -23,7 +23,7 @@ uint32_t tMediaChannel::App_RTPSend(const tZelAppRtp& packet) {
     const tLockGuard guard(lock_);
     if (!IsStarted()) {
         log_.Print(kLogErrors, "%s: tMediaChannel::App_RTPSend: session is not started (state=%X)",
-                   GetName(), state_.load());
+                   GetName(), GetStateWord());
         return ZEL_NOT_STARTED;
     }
     return session_.AppRtpSend(packet);
@@ -44,7 +44,7 @@ uint32_t tMediaChannel::App_RTCPSend(const tZelAppRtcp& packet) {
     const tLockGuard guard(lock_);
     if (!IsStarted()) {
         log_.Print(kLogErrors, "%s: tMediaChannel::App_RTCPSend: session is not started (state=%X)",
-                   GetName(), state_.load());
+                   GetName(), GetStateWord());
         return ZEL_NOT_STARTED;
     }
     if (noRtcp_) {
@@ -63,17 +63,13 @@ uint32_t tMediaChannel::RTP_GetChannelInfo(tZelSdesInfo& info) {
         return result;
     }
     info.mask &= ~uint32_t{ZEL_INFO_RTP_TIME};
-    tClockInfo clock;
-    if (wantsTime && audio_.IsOpen() && audio_.Encoder().GetClockInfo(clock)) {
-        info.rtp_time = clock.timestamp;
-        info.mask |= ZEL_INFO_RTP_TIME;
-    }
+    if (wantsTime && part_.GetTimestamp(info.rtp_time)) info.mask |= ZEL_INFO_RTP_TIME;
     return ZEL_OK;
 }
 
 uint32_t tMediaChannel::RTP_SetChannelInfo(tZelSdesInfo& info) {
     const tLockGuard guard(lock_);
-    if (transport_) info.mask &= ~uint32_t{ZEL_INFO_SSRC};
+    if (IsStarted()) info.mask &= ~uint32_t{ZEL_INFO_SSRC};
     const uint32_t result = session_.SetChannelInfo(info);
     if (result != ZEL_OK) {
         log_.Print(kLogErrors, "%s: tMediaChannel::RTP_SetChannelInfo: can't set channel info",
@@ -84,10 +80,10 @@ uint32_t tMediaChannel::RTP_SetChannelInfo(tZelSdesInfo& info) {
 
 uint32_t tMediaChannel::RTP_GetParticipantInfo(uint32_t participant, tZelSdesInfo& info) {
     const tLockGuard guard(lock_);
-    if (!transport_) {
+    if (!IsStarted()) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::RTP_GetParticipantInfo: session isn't started (state=%X)",
-                   GetName(), state_.load());
+                   GetName(), GetStateWord());
         return ZEL_NOT_STARTED;
     }
     const bool wantsTime = (info.mask & ZEL_INFO_RTP_TIME) != 0;
@@ -98,15 +94,8 @@ uint32_t tMediaChannel::RTP_GetParticipantInfo(uint32_t participant, tZelSdesInf
         return result;
     }
     info.mask &= ~uint32_t{ZEL_INFO_RTP_TIME};
-    if (!wantsTime) return ZEL_OK;
-    tParticipantInfo decoder;
-    if (audio_.IsOpen() && audio_.Decoder().GetParticipantInfo(participant, decoder) == 0) {
-        info.rtp_time = decoder.decodedTimestamp;
+    if (wantsTime && part_.GetParticipantTimestamp(participant, info.rtp_time)) {
         info.mask |= ZEL_INFO_RTP_TIME;
-    } else {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::RTP_GetParticipantInfo[audio]: can't get decoder params",
-                   GetName());
     }
     return ZEL_OK;
 }
@@ -121,11 +110,11 @@ uint32_t tMediaChannel::RTCP_GetParticipantReports(uint32_t participant,
                                                    tZelSenderReport* sent,
                                                    tZelReceiverReport* aboutChannel) {
     const tLockGuard guard(lock_);
-    if (!transport_) {
+    if (!IsStarted()) {
         log_.Print(
             kLogErrors,
             "%s: tMediaChannel::RTCP_GetParticipantReports: session isn't started (state=%X)",
-            GetName(), state_.load());
+            GetName(), GetStateWord());
         return ZEL_NOT_STARTED;
     }
     return session_.GetPeerReports(participant, aboutParticipant, sent, aboutChannel);

@@ -7,7 +7,6 @@ namespace {
 
 constexpr uint32_t kEncodeWaitMs = 20;
 constexpr uint32_t kSendWaitMs = 10;
-constexpr uint32_t kPeriodicMs = 100;
 constexpr uint32_t kAlarmPauseMs = 2000;
 
 }  // namespace
@@ -15,20 +14,10 @@ constexpr uint32_t kAlarmPauseMs = 2000;
 void tMediaChannel::EncodeThreadProc(Event& stop) {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::EncodeThreadProc()", GetName());
     SetThreadPriority(ThreadPriority::Highest);
-    uint32_t lastPeriodic = Clock::System().TickMs();
     for (;;) {
-        const int signalled = WaitAny({&stop, &audio_.Input().GetReadEvent()}, kEncodeWaitMs);
+        const int signalled = WaitAny({&stop, &part_.GetEncodeEvent()}, kEncodeWaitMs);
         if (signalled == 1) return;
-        if (signalled == 2) audio_.PushInput(!IsLive());
-
-        const uint32_t now = Clock::System().TickMs();
-        if (now - lastPeriodic > kPeriodicMs) {
-            lastPeriodic = now;
-            audio_.Decoder().CheckDTMFTimeouts();
-        }
-        const tLockGuard guard(lock_);
-        const tLockGuard session(session_.GetLock());
-        engine_.GetArs().Process(now, handle_);
+        part_.EncodeStep(signalled == 2);
     }
 }
 
@@ -39,8 +28,8 @@ void tMediaChannel::SendThreadProc(Event& stop) {
     uint32_t lastTick = lastSend;
     bool heldBack = false;  // the queue's event stays set while its pacer lets nothing out
     for (bool running = true; running;) {
-        const int signalled = heldBack ? WaitAny({&stop}, 1)
-                                       : WaitAny({&stop, &audio_.Queue().GetEvent()}, kSendWaitMs);
+        const int signalled =
+            heldBack ? WaitAny({&stop}, 1) : WaitAny({&stop, &queue_.GetEvent()}, kSendWaitMs);
         const uint32_t now = Clock::System().TickMs();
         if (signalled == 1) running = false;
         if (signalled == 2 || heldBack) {
@@ -74,7 +63,7 @@ int32_t tMediaChannel::SendQueuedPacket() {
         }
         return session_.SendPacket(packet, true);
     });
-    return audio_.Queue().PopMediaPacket(sink);
+    return queue_.PopMediaPacket(sink);
 }
 
 void tMediaChannel::FinishPackets() {
@@ -99,10 +88,10 @@ bool tMediaChannel::OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> d
 uint32_t tMediaChannel::PushMediaPacket(uint32_t kind, std::span<const uint8_t> packet) {
     if (kind > ZEL_PACKET_RTCP) return ZEL_INVALID;
     const tLockGuard guard(lock_);
-    if (kinds_ == 0) return ZEL_NO_CHANNEL;
+    if (state_ == tChannelState::Closed) return ZEL_NO_CHANNEL;
     if (packet.empty()) return ZEL_FAILED;  // nothing for the client's cipher either
     // After a stop nobody is announced any more, however long the client's network goes on.
-    if (!transport_) return ZEL_FAILED;
+    if (!IsStarted()) return ZEL_FAILED;
     // The session works in place, and the client's bytes are not ours to change.
     pushed_.assign(packet.begin(), packet.end());
     const bool taken = kind == ZEL_PACKET_RTP ? session_.ReceiveRtp({}, pushed_)
@@ -111,14 +100,14 @@ uint32_t tMediaChannel::PushMediaPacket(uint32_t kind, std::span<const uint8_t> 
 }
 
 void tMediaChannel::OnMediaPacket(RTP_Packet& packet) {
-    if (state_ & kHeld) return;
+    if (held_) return;
     packet.streamKey = handle_;
     engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
-    if (audio_.IsOpen()) audio_.PushReceivedPacket(packet);
+    part_.PushReceivedPacket(packet);
 }
 
 void tMediaChannel::OnRetransmit(uint32_t, uint32_t length, uint16_t) {
-    if (audio_.IsOpen()) audio_.Queue().AddSentBytes(length);
+    queue_.AddSentBytes(length);
 }
 
 void tMediaChannel::OweEvent(std::function<void()> call) {

@@ -34,7 +34,7 @@ uint32_t tMediaEngine::Init() {
     tLockGuard api(ApiLock());
     if (!CreatePerfMonitor()) return ZEL_FAILED;
     auto engine = std::make_unique<tMediaEngine>();
-    const uint32_t result = engine->Open(kAudio | kVideo);
+    const uint32_t result = engine->Open(kAudioKind | kVideoKind);
     if (result == ZEL_OK) {
         instance = engine.release();
         return ZEL_OK;
@@ -85,9 +85,9 @@ tMediaEngine::~tMediaEngine() {
 }
 
 uint32_t tMediaEngine::Open(uint32_t kinds) {
-    if (kinds & kAudio) {
+    if (kinds & kAudioKind) {
         if (const uint32_t result = audio_.Open()) return result;
-        open_ |= kAudio;
+        open_ |= kAudioKind;
     }
     if (!notifications_.Start() || !messages_.Start()) return ZEL_FAILED;
     SetLogLevel(logLevel_);
@@ -104,14 +104,14 @@ void tMediaEngine::Close() {
     open_ = 0;
 }
 
-uint32_t tMediaEngine::CreateChannel(Kind kind, uint32_t& handle) {
+uint32_t tMediaEngine::CreateChannel(tMediaKind kind, uint32_t& handle) {
     if ((open_ & kind) == 0) return ZEL_FAILED;
     const uint32_t next = ++lastHandle_;
-    const auto channel = std::make_shared<tMediaChannel>(*this, next);
+    const auto channel = std::make_shared<tMediaChannel>(*this, next, kind);
     handle = next;
     if (!Channels().Insert(next, channel)) return ZEL_FAILED;
     uint32_t result = channel->SetLogLevel(logLevel_);
-    if (result == ZEL_OK) result = channel->Open(kind);
+    if (result == ZEL_OK) result = channel->Open();
     if (result != ZEL_OK) DeleteChannel(next);
     return result;
 }
@@ -122,6 +122,11 @@ uint32_t tMediaEngine::DeleteChannel(uint32_t handle) {
     channel->Close();
     Channels().Remove(handle);
     return ZEL_OK;
+}
+
+std::shared_ptr<tiArsChannel> tMediaEngine::FindArsChannel(uint32_t handle) {
+    const auto channel = Channels().Find(handle);
+    return channel ? std::shared_ptr<tiArsChannel>(channel, &channel->Part()) : nullptr;
 }
 
 std::shared_ptr<tMediaChannel> tMediaEngine::FindChannel(uint32_t handle) const {
@@ -141,14 +146,14 @@ void tMediaEngine::StopStreamsOf(uint32_t channel) {
 
 uint32_t tMediaEngine::SetLogLevel(uint32_t level) {
     log_.SetLevel(level);
-    if (open_ & kAudio) audio_.SetLogLevel(level);
+    if (open_ & kAudioKind) audio_.SetLogLevel(level);
     for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) c->SetLogLevel(level);
     logLevel_ = level;
     return ZEL_OK;
 }
 
 uint32_t tMediaEngine::SetSampleTrace(bool on) {
-    if (open_ & kAudio) audio_.SetSampleTrace(on);
+    if (open_ & kAudioKind) audio_.SetSampleTrace(on);
     for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) c->SetSampleTrace(on);
     sampleTrace_ = on;
     return ZEL_OK;

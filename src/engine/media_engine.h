@@ -19,8 +19,6 @@
 // API lock unless a comment says otherwise.
 class tMediaEngine {
 public:
-    enum Kind : uint32_t { kAudio = 1, kVideo = 2 };
-
     // Make and end the one engine. Without the API lock: client handlers finish in between.
     static uint32_t Init();
     static uint32_t Exit();
@@ -32,7 +30,7 @@ public:
     tMediaEngine(const tMediaEngine&) = delete;
     tMediaEngine& operator=(const tMediaEngine&) = delete;
 
-    uint32_t CreateChannel(Kind kind, uint32_t& handle);
+    uint32_t CreateChannel(tMediaKind kind, uint32_t& handle);
     uint32_t DeleteChannel(uint32_t handle);
     // Any thread, under any lock but leaves.
     std::shared_ptr<tMediaChannel> FindChannel(uint32_t handle) const;
@@ -57,6 +55,7 @@ public:
 private:
     uint32_t Open(uint32_t kinds);
     void Close();
+    static std::shared_ptr<tiArsChannel> FindArsChannel(uint32_t handle);
     static void Destroy(std::unique_ptr<tMediaEngine> engine);
 
     uint32_t lastHandle_ = 0;
@@ -66,7 +65,7 @@ private:
     tObjectRegistry objects_;
     tNotificationControl notifications_;
     tMessageHub messages_{&log_};
-    tArsCoordinator ars_{log_, [this](uint32_t handle) { return FindChannel(handle); }};
+    tArsCoordinator ars_{log_, FindArsChannel};
     tEngineAudio audio_{*this};
     std::atomic<bool> sampleTrace_{false};
     uint32_t open_ = 0;  // kinds that may have channels

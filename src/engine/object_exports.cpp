@@ -12,7 +12,7 @@ uint32_t CheckTarget(const tMediaEngine& engine, uint32_t target, uint32_t id) {
     if (target > ZEL_TARGET_GROUP) return ZEL_INVALID;
     if (target != ZEL_TARGET_CHANNEL) return ZEL_OK;
     const auto channel = engine.FindChannel(id);
-    return channel && channel->IsAudio() ? ZEL_OK : ZEL_NO_CHANNEL;
+    return channel && channel->Audio() ? ZEL_OK : ZEL_NO_CHANNEL;
 }
 
 template <typename Stream>

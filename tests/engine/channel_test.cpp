@@ -365,6 +365,75 @@ TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
     EXPECT_LT(statistics.target_delay, 150.0f);
 }
 
+// L16 as a client might write it who doesn't know that a stop waits for him.
+struct CuriousCodec {
+    static inline std::atomic<uint32_t> coded, decoded, released;
+
+    static void Ask() {
+        uint8_t muted;
+        EXPECT_EQ(ZelaudioGetMute(1, &muted), uint32_t{ZEL_NOT_ALLOWED});
+    }
+    static uint32_t Release(void*) {
+        Ask();
+        ++released;
+        return 0;
+    }
+    static uint32_t CreateEncoder(void* context, const tExtAudioEncoderFns** functions,
+                                  void** instance) {
+        Ask();
+        l16::CreateEncoder(context, functions, instance);
+        static tExtAudioEncoderFns curious = **functions;
+        curious.Encode = [](void* self, tExtEncodeRec* record) {
+            Ask();
+            ++coded;
+            return l16::Encode(self, record);
+        };
+        *functions = &curious;
+        return 0;
+    }
+    static uint32_t CreateDecoder(void* context, const tExtAudioDecoderFns** functions,
+                                  void** instance) {
+        Ask();
+        l16::CreateDecoder(context, functions, instance);
+        static tExtAudioDecoderFns curious = **functions;
+        curious.Decode = [](void* self, tExtDecodeRec* record) {
+            Ask();
+            ++decoded;
+            return l16::Decode(self, record);
+        };
+        *functions = &curious;
+        return 0;
+    }
+    static uint32_t GetInfo(void* context, tExtCodecQuery* query) {
+        Ask();
+        return l16::GetInfo(context, query);
+    }
+    static constexpr tExtAudioCodecDesc kCodec = {Release, CreateEncoder, CreateDecoder, GetInfo,
+                                                  l16::GetFormatInfo};
+};
+
+TEST_F(Channels, RefuseCallbacksWhatWouldHangOrKillThem) {
+    static std::atomic<uint32_t> transportsReleased;
+    {
+        WireEnd a, b;
+        a.Connect(b);
+        for (WireEnd* end : {&a, &b}) {
+            ASSERT_EQ(ZelaudioRegisterCodec(end->channel, &CuriousCodec::kCodec, nullptr), 0u);
+            ASSERT_EQ(SetEncoder(end->channel, "L16", 96), 0u);
+            tZelAudioStart start = end->StartRecord();
+            start.transport.to.application.release = [](void*, uint32_t) {
+                EXPECT_EQ(ZelExit(), uint32_t{ZEL_NOT_ALLOWED});
+                ++transportsReleased;
+            };
+            ASSERT_EQ(ZelaudioStartChannel(end->channel, &start), 0u);
+        }
+        EXPECT_TRUE(WaitFor([] { return CuriousCodec::coded > 9 && CuriousCodec::decoded > 9; }));
+        EXPECT_EQ(ZelaudioStopChannel(a.channel), 0u);
+    }
+    EXPECT_EQ(transportsReleased, 2u);
+    EXPECT_EQ(CuriousCodec::released, 2u);
+}
+
 // What a recorder hears, or a player says; each stops itself from inside its callback.
 struct OwnStream {
     std::atomic<uint32_t> id{0};

@@ -1,0 +1,80 @@
+// Sound in the hands of rate control.
+#include "codecs/sound_codec.h"
+#include "engine/channel_audio.h"
+#include "engine/media_engine.h"
+
+void tChannelAudio::RegisterStream() {
+    const uint32_t now = Clock::System().TickMs();
+    const tLockGuard session(session_.GetLock());
+    tArsCoordinator& ars = engine_.GetArs();
+    ars.RegisterAudioStream(now, handle_, ars_.profile);
+    ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
+    ars.SetRate(now, handle_, ars_.start_rate);
+    ars.SetStreamState(handle_, ars_.enable != 0);
+}
+
+uint32_t tChannelAudio::GetARSParams(tZelAudioArs& params) {
+    const tLockGuard guard(channel_.GetLock());
+    params = ars_;
+    return ZEL_OK;
+}
+
+uint32_t tChannelAudio::SetARSParams(const tZelAudioArs& params) {
+    const tLogScope scope(
+        &log_, kLogFull,
+        "%s: tMediaChannel::SetARSParams(audio:enable=%s, profile=%u, bitrates=%u,%u,%u)",
+        channel_.GetName(), params.enable ? "true" : "false", params.profile, params.start_rate,
+        params.minimum_rate, params.maximum_rate);
+    const tLockGuard guard(channel_.GetLock());
+    if (params.enable && params.profile != 0) return ZEL_BAD_VALUE;
+
+    const uint32_t now = Clock::System().TickMs();
+    const tLockGuard session(session_.GetLock());
+    tArsCoordinator& ars = engine_.GetArs();
+    bool changed = (params.enable != 0) != (ars_.enable != 0);
+    if (changed) ars.SetStreamState(handle_, params.enable != 0);
+    if (params.enable) {
+        if (changed || params.profile != ars_.profile) {
+            ars.SetAudioProfile(now, handle_, params.profile);
+            changed = true;
+        }
+        if (changed || params.maximum_rate != ars_.maximum_rate ||
+            params.minimum_rate != ars_.minimum_rate) {
+            ars.SetRateRange(now, handle_, params.maximum_rate, params.minimum_rate);
+        }
+        if (changed || params.start_rate != ars_.start_rate) {
+            ars.SetRate(now, handle_, params.start_rate);
+        }
+    }
+    ars_ = params;
+    return ZEL_OK;
+}
+
+void tChannelAudio::ForgetLosses() {
+    if (!ars_.enable) return;
+    const tLockGuard session(session_.GetLock());
+    engine_.GetArs().ResetLossStats(handle_);
+    engine_.GetArs().SetReportInterval(handle_);
+}
+
+bool tChannelAudio::GetAudioMode(tArsAudioMode& mode) {
+    tAudioEncoderParams params;
+    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
+                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kCodecFormat;
+    if (encoder_->GetParams(params) != 0) return false;
+    mode = {params.codecType, params.codecFormat.mode, params.grouping, params.fecType};
+    return true;
+}
+
+bool tChannelAudio::SetAudioMode(const tArsAudioMode& mode) {
+    tAudioEncoderParams params;
+    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
+                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kCodecFormat;
+    params.codecType = mode.codecType;
+    params.fecType = mode.fec;
+    params.grouping = mode.grouping;
+    params.codecFormat.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
+    params.codecFormat.mode = mode.rateIndex;
+    params.codecFormat.optionMask = kZantOptionRedundancy;  // packet FEC does its work
+    return SetEncoderParams(params);
+}

@@ -1,0 +1,141 @@
+// How a channel's participants arrive and are played.
+#include "engine/channel_audio.h"
+#include "engine/media_engine.h"
+
+namespace {
+
+constexpr uint32_t kOutputDelayMs = 40;  // from the decoder to the ear
+
+uint32_t RemainingLost(const tPacketCounters& packets) {
+    return packets.lost > packets.rebuilt ? packets.lost - packets.rebuilt : 0;
+}
+
+}  // namespace
+
+uint32_t tChannelAudio::GetStatistics(uint32_t participant, tZelAudioStatistics& out) {
+    const tLockGuard guard(channel_.GetLock());
+    if (!session_.IsPeerRegistered(participant)) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetStatistics[audio]: participant %u isn't registered",
+                   channel_.GetName(), participant);
+        return ZEL_NO_PARTICIPANT;
+    }
+    tParticipantInfo info;
+    if (decoder_->GetParticipantInfo(participant, info) != 0) {
+        log_.Print(kLogErrors, "%s: tMediaChannel::GetStatistics[audio]: can't get decoder params",
+                   channel_.GetName());
+        return ZEL_FAILED;
+    }
+    tParticipantStatistics counts;
+    tJitterStatistics jitter;
+    if (!decoder_->GetStatistics(participant, counts) ||
+        !decoder_->GetJitterStatistics(participant, jitter)) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetStatistics[audio]: can't get audio engine params",
+                   channel_.GetName());
+        return ZEL_FAILED;
+    }
+    out = {};
+    if (info.payloadType != 255) FillRateStatistics(participant, info.payloadType, out);
+    out.codec = decoder_->GetCodecList().GetName(info.codecType);
+    out.payload_type = static_cast<uint8_t>(info.payloadType);
+    out.media_rate = counts.mediaRate;
+    out.total_rate = counts.overheadRate;
+    out.time = counts.elapsedMs;
+    out.received = counts.packets.received;
+    out.lost = RemainingLost(counts.packets);
+    out.rebuilt = counts.packets.rebuilt;
+    out.target_delay = jitter.targetDelayMs;
+    out.maximum_delay = jitter.maximumDelayMs;
+    out.collapses = jitter.collapseCount;
+    out.collapsed = jitter.collapsedFrames;
+    out.silence = info.silenceMs;
+    out.buffered = jitter.bufferedTicks / 8;
+    return ZEL_OK;
+}
+
+void tChannelAudio::FillRateStatistics(uint32_t participant, uint32_t payloadType,
+                                       tZelAudioStatistics& out) {
+    const tLockGuard session(session_.GetLock());
+    tArsStatistics ars;
+    if (!engine_.GetArs().GetStatistics(handle_, session_.GetPeerSSRC(participant),
+                                        static_cast<uint8_t>(payloadType), ars)) {
+        return;
+    }
+    out.round_trip = ars.roundTrip;
+    out.report_trip = ars.reportTrip;
+    out.bursts = ars.bursts[0];
+    out.burst_interval = ars.bursts[1];
+    out.burst_interval_min = ars.bursts[2];
+    out.burst_interval_max = ars.bursts[3];
+    out.burst_length = ars.bursts[4];
+    out.burst_length_min = ars.bursts[5];
+    out.burst_length_max = ars.bursts[6];
+    out.burst_loss = ars.burstLoss;
+    out.gap_loss = ars.gapLoss;
+    out.loss_episodes = ars.lossEpisodes;
+    out.rate_problems = ars.rateProblems;
+}
+
+bool tChannelAudio::GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) {
+    tParticipantStatistics counts;
+    tJitterStatistics jitter;
+    if (!decoder_->GetStatistics(peer, counts) || !decoder_->GetJitterStatistics(peer, jitter)) {
+        return false;
+    }
+    values = {counts.packets.received, counts.packets.rebuilt, RemainingLost(counts.packets),
+              jitter.bufferedTicks / 8};
+    return true;
+}
+
+uint32_t tChannelAudio::GetAudioPlayoutPosition(uint32_t participant, uint32_t& rtpTime,
+                                                uint32_t& clockRate, uint32_t* ntpSeconds,
+                                                uint32_t* ntpFraction) {
+    if ((ntpSeconds == nullptr) != (ntpFraction == nullptr)) return ZEL_INVALID;
+    const tLockGuard guard(channel_.GetLock());
+    if (!session_.IsPeerRegistered(participant)) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetAudioPlayoutPosition: participant %u isn't registered",
+                   channel_.GetName(), participant);
+        return ZEL_NO_PARTICIPANT;
+    }
+    tLastPacketInfo last;
+    if (decoder_->GetLastPacketInfo(participant, last) != 0) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetAudioPlayoutPosition: Failed to get timestamp for "
+                   "participant %u",
+                   channel_.GetName(), participant);
+        return ZEL_FAILED;
+    }
+    const uint32_t rate = last.payloadType == 255 ? 0 : channel_.GetClockRate(last.payloadType);
+    if (rate != 8000 && rate != 16000) return ZEL_FAILED;
+    clockRate = rate;
+    rtpTime = static_cast<uint32_t>(last.rtpTimestamp) + last.playedSamples / (16000 / rate) -
+              rate / 1000 * kOutputDelayMs;
+    if (ntpSeconds) {
+        uint64_t ntp = last.wallClock;
+        if (ntp != 0) {
+            ntp += (uint64_t{last.playedSamples} << 32) / 16000;
+            ntp -= (uint64_t{kOutputDelayMs} << 32) / 1000;
+        }
+        *ntpSeconds = static_cast<uint32_t>(ntp >> 32);
+        *ntpFraction = static_cast<uint32_t>(ntp);
+    }
+    return ZEL_OK;
+}
+
+void tChannelAudio::ResetStatistics(uint32_t participant) {
+    decoder_->ResetStatistics(participant);
+}
+
+bool tChannelAudio::GetParticipantTimestamp(uint32_t participant, uint32_t& timestamp) {
+    tParticipantInfo info;
+    if (decoder_->GetParticipantInfo(participant, info) != 0) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::RTP_GetParticipantInfo[audio]: can't get decoder params",
+                   channel_.GetName());
+        return false;
+    }
+    timestamp = info.decodedTimestamp;
+    return true;
+}
