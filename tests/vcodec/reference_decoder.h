@@ -81,16 +81,20 @@ inline const h264e_picture& Reconstruction(const h264e_context& ctx) {
 }
 
 // The first sample that differs, as text; empty when there is none.
-inline std::string FirstDifference(const h264e_context& ctx, const tVcPicture& decoded) {
+// The decoded picture may be cropped.
+inline std::string FirstDifference(const h264e_context& ctx, const tVcPicture& decoded,
+                                   int width = 16384, int height = 16384) {
     if (!decoded.data[0]) return "no picture";
     const h264e_picture& recon = Reconstruction(ctx);
     for (int plane = 0; plane < 3; ++plane) {
         const h264e_plane& ours = recon.Plane(plane);
-        for (int y = 0; y < ours.height; ++y) {
+        const int columns = std::min(ours.width, plane == 0 ? width : vc_chroma_size(width));
+        const int rows = std::min(ours.height, plane == 0 ? height : vc_chroma_size(height));
+        for (int y = 0; y < rows; ++y) {
             const uint8_t* a = ours.At(0, y);
             const uint8_t* b = decoded.data[plane] + ptrdiff_t(y) * decoded.linesize[plane];
-            const auto differs = std::mismatch(a, a + ours.width, b).first - a;
-            if (differs == ours.width) continue;
+            const auto differs = std::mismatch(a, a + columns, b).first - a;
+            if (differs == columns) continue;
             const int block = plane == 0 ? 16 : 8;
             const int index = y / block * ctx.mb_width + int(differs) / block;
             return "plane " + std::to_string(plane) + " at " + std::to_string(differs) + ", " +

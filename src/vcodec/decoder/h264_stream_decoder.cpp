@@ -24,19 +24,30 @@ tH264StreamDecoder::~tH264StreamDecoder() = default;
 
 bool tH264StreamDecoder::Open() {
     Close();
-    const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_H264);
-    context_.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
     frame_.reset(av_frame_alloc());
     packet_.reset(av_packet_alloc());
-    if (!context_ || !frame_ || !packet_) return false;
+    return frame_ && packet_ && OpenFfmpeg();
+}
 
-    context_->thread_count = 1;    // more would hold pictures back
-    context_->apply_cropping = 0;  // it isn't exact for planes that must stay aligned
-    context_->log_level_offset =
-        AV_LOG_TRACE;  // a damaged stream is no news for the client's console
+bool tH264StreamDecoder::OpenFfmpeg() {
+    const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_H264);
+    context_.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
+    if (!context_) return false;
+    context_->thread_count = 1;                 // more would hold pictures back
+    context_->apply_cropping = 0;               // it isn't exact for planes that must stay aligned
+    context_->log_level_offset = AV_LOG_TRACE;  // damage is no news for the client's console
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
     ExportQuantisers(exports_quantisers_);
-    sent_ = 0;
+
+    const std::vector<uint8_t> sets = assembler_.ParameterSets().All();
+    if (!sets.empty()) {
+        context_->extradata =
+            static_cast<uint8_t*>(av_mallocz(sets.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+        if (!context_->extradata) return false;
+        std::copy(sets.begin(), sets.end(), context_->extradata);
+        context_->extradata_size = int(sets.size());
+    }
+    had_errors_ = false;
     return avcodec_open2(context_.get(), codec, nullptr) == 0;
 }
 
@@ -75,13 +86,18 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     if (!assembler_.HasSlices() || (!had_key_picture_ && !assembler_.IsKey())) {
         return tOutcome::NoPicture;
     }
+    // FFmpeg keeps coefficients of a macroblock that broke off and adds them to a later one.
+    if (had_errors_ && assembler_.IsKey() && !OpenFfmpeg()) return tOutcome::Failed;
+
     const auto data = assembler_.Picture();
     packet_->data = const_cast<uint8_t*>(data.data());
     packet_->size = int(data.size());
     packet_->pts = sent_;
     origins_[size_t(sent_++) % origins_.size()] = origin_;
-    if (avcodec_send_packet(context_.get(), packet_.get()) < 0) return tOutcome::Failed;
-    return Receive();
+    const bool was_taken = avcodec_send_packet(context_.get(), packet_.get()) == 0;
+    const tOutcome outcome = was_taken ? Receive() : tOutcome::Failed;
+    had_errors_ |= outcome == tOutcome::Failed || frame_->decode_error_flags != 0;
+    return outcome;
 }
 
 tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {

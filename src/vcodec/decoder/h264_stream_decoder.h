@@ -61,6 +61,7 @@ private:
         bool after_loss = false;
     };
 
+    bool OpenFfmpeg();
     tOutcome DecodePicture();
     tOutcome Receive();
     void ReadQuantisers();
@@ -70,6 +71,7 @@ private:
     std::unique_ptr<AVPacket, tFree> packet_;
     tPictureAssembler assembler_;
     bool had_key_picture_ = false;
+    bool had_errors_ = false;
     bool exports_quantisers_ = false;
 
     tOrigin origin_;  // of the picture being assembled

@@ -149,7 +149,7 @@ void tPictureAssembler::Keep(tBytes unit) {
     if (IsSlice(unit)) {
         const auto* set = ReadSlice(unit).picture;
         if (!set) return;
-        if (!set->is_decodable) {
+        if (set->unit.empty()) {
             is_refused_ = true;
             return;
         }
@@ -159,6 +159,7 @@ void tPictureAssembler::Keep(tBytes unit) {
         picture_.insert(picture_.end(), unit.begin(), unit.end());
     } else if (Type(unit) == uint8_t(h264e_nal_type::Sps) ||
                Type(unit) == uint8_t(h264e_nal_type::Pps)) {
-        sets_.Take(unit, picture_);
+        const tBytes set = sets_.Take(unit);
+        picture_.insert(picture_.end(), set.begin(), set.end());
     }
 }

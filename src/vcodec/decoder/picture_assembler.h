@@ -32,6 +32,8 @@ public:
 
     void StartNext();
 
+    const tReceivedParameterSets& ParameterSets() const { return sets_; }
+
 private:
     // What tells the slices of two pictures apart. The first macroblock doesn't, as that slice may
     // be lost.

@@ -10,8 +10,8 @@ using tBytes = std::span<const uint8_t>;
 
 constexpr uint32_t kBaseline = 66;
 
-void AppendAsItCame(tBytes unit, std::vector<uint8_t>& out) {
-    out.insert(out.end(), {0, 0, 0, 1});
+void KeepAsItCame(tBytes unit, std::vector<uint8_t>& out) {
+    out.assign({0, 0, 0, 1});
     out.insert(out.end(), unit.begin(), unit.end());
 }
 
@@ -30,14 +30,13 @@ public:
     }
     h264e_bitstream& Bits() { return bits_; }
 
-    void AppendTo(std::vector<uint8_t>& out, uint8_t header) {
+    void WriteTo(std::vector<uint8_t>& out, uint8_t header) {
         h264e_put_trailing_bits(bits_);
         bits_.Flush();
         const tBytes payload(bits_.Data(), bits_.BytePosition());
-        const size_t at = out.size();
-        out.resize(at + 5 + payload.size() * 3 / 2);
+        out.resize(5 + payload.size() * 3 / 2);
         const h264e_nal nal{uint8_t(header >> 5 & 3), h264e_nal_type(header & 0x1F), payload};
-        out.resize(at + h264e_write_nal(std::span(out).subspan(at), true, nal));
+        out.resize(h264e_write_nal(out, true, nal));
     }
 
 private:
@@ -143,33 +142,21 @@ bool SkipSliceGroups(tBitReader& in, uint32_t groups, uint64_t map_units) {
     return covered >= map_units;
 }
 
-}  // namespace
+// What the sequence's own rewriting needs to know.
+struct tSequenceHead {
+    uint32_t profile, id, reference_frames;
+};
 
-void tReceivedParameterSets::Take(tBytes unit, std::vector<uint8_t>& out) {
-    if (unit.empty()) return;
-    if ((unit[0] & 0x1F) == uint8_t(h264e_nal_type::Sps)) {
-        TakeSequence(unit, out);
-    } else {
-        TakePicture(unit, out);
-    }
-}
-
-const tReceivedParameterSets::tPicture* tReceivedParameterSets::Picture(uint32_t id) const {
-    if (id >= pictures_.size() || !pictures_[id].is_known) return nullptr;
-    return SequenceOf(pictures_[id]).is_known ? &pictures_[id] : nullptr;
-}
-
-void tReceivedParameterSets::TakeSequence(tBytes unit, std::vector<uint8_t>& out) {
-    const tUnitStart start(unit);
-    tBitReader in(start.Bytes());
-    const uint32_t profile = in.Bits(8);
+// Up to vui_parameters_present_flag.
+tSequenceHead ReadSequence(tBitReader& in, tReceivedParameterSets::tSequence& set) {
+    tSequenceHead head;
+    head.profile = in.Bits(8);
     in.Bits(16);
-    const uint32_t id = in.Ue();
-    tSequence set;
-    SkipChromaFormat(in, profile, set.has_colour_planes);
+    head.id = in.Ue();
+    SkipChromaFormat(in, head.profile, set.has_colour_planes);
     set.frame_num_bits = in.Ue() + 4;
     SkipPictureOrder(in, set.pic_order_cnt_lsb_bits);
-    const uint32_t reference_frames = in.Ue();
+    head.reference_frames = in.Ue();
     in.Bit();
     const uint64_t width = uint64_t(in.Ue()) + 1;
     set.map_units = width * (uint64_t(in.Ue()) + 1);
@@ -179,48 +166,84 @@ void tReceivedParameterSets::TakeSequence(tBytes unit, std::vector<uint8_t>& out
     if (in.Bit()) {
         for (int side = 0; side < 4; ++side) in.Ue();  // cropping
     }
+    set.is_known = !in.Failed() && set.frame_num_bits <= 16 && set.pic_order_cnt_lsb_bits <= 16;
+    return head;
+}
+
+// Says that no pictures are reordered, in place of what the set says.
+void WriteSequence(const tUnitStart& start, tBitReader& in, uint32_t reference_frames,
+                   uint8_t header, std::vector<uint8_t>& out) {
     const size_t before_usability = in.Position();
     const bool has_usability = in.Bit();
-    if (in.Failed() || !start.IsWhole() || id >= sequences_.size() || set.frame_num_bits > 16 ||
-        set.pic_order_cnt_lsb_bits > 16) {
-        return;
-    }
-    set.is_known = true;
-    sequences_[id] = set;
-
-    // Other profiles may really reorder their pictures.
-    if (profile != kBaseline) return AppendAsItCame(unit, out);
     if (has_usability) SkipUsability(in);
-    if (in.Failed()) return AppendAsItCame(unit, out);
     tRewrittenUnit rewritten(start, has_usability ? in.Position() : before_usability);
     if (!has_usability) {
         rewritten.Bits().Put(1, 1);
         rewritten.Bits().Put(8, 0);  // nothing of what may stand before the restriction
     }
     PutNoReordering(rewritten.Bits(), reference_frames);
-    rewritten.AppendTo(out, unit[0]);
+    rewritten.WriteTo(out, header);
 }
 
-void tReceivedParameterSets::TakePicture(tBytes unit, std::vector<uint8_t>& out) {
+}  // namespace
+
+tBytes tReceivedParameterSets::Take(tBytes unit) {
+    const bool is_sequence = (unit[0] & 0x1F) == uint8_t(h264e_nal_type::Sps);
+    return is_sequence ? TakeSequence(unit) : TakePicture(unit);
+}
+
+std::vector<uint8_t> tReceivedParameterSets::All() const {
+    std::vector<uint8_t> all;
+    for (const auto& set : sequences_) all.insert(all.end(), set.unit.begin(), set.unit.end());
+    for (const auto& set : pictures_) all.insert(all.end(), set.unit.begin(), set.unit.end());
+    return all;
+}
+
+const tReceivedParameterSets::tPicture* tReceivedParameterSets::Picture(uint32_t id) const {
+    if (id >= pictures_.size() || !pictures_[id].is_known) return nullptr;
+    return SequenceOf(pictures_[id]).is_known ? &pictures_[id] : nullptr;
+}
+
+tBytes tReceivedParameterSets::TakeSequence(tBytes unit) {
+    const tUnitStart start(unit);
+    tBitReader in(start.Bytes());
+    tSequence read;
+    const tSequenceHead head = ReadSequence(in, read);
+    if (!read.is_known || !start.IsWhole() || head.id >= sequences_.size()) return {};
+
+    tSequence& set = sequences_[head.id];
+    read.unit = std::move(set.unit);  // for its memory
+    set = std::move(read);
+    if (head.profile == kBaseline) {
+        WriteSequence(start, in, head.reference_frames, unit[0], set.unit);
+    } else {  // it may really reorder its pictures
+        KeepAsItCame(unit, set.unit);
+    }
+    return set.unit;
+}
+
+tBytes tReceivedParameterSets::TakePicture(tBytes unit) {
     const tUnitStart start(unit);
     tBitReader in(start.Bytes());
     const uint32_t id = in.Ue(), sequence = in.Ue();
     in.Bits(2);
     const size_t before_groups = in.Position();
     const uint32_t groups = in.Ue() + 1;
-    if (in.Failed() || id >= pictures_.size() || sequence >= sequences_.size() ||
-        groups > uint32_t(kMaxSliceGroups)) {
-        return;
-    }
-    tPicture& set = pictures_[id];
-    set = {true, true, uint8_t(sequence)};
-    if (groups == 1) return AppendAsItCame(unit, out);
+    if (in.Failed() || id >= pictures_.size() || sequence >= sequences_.size()) return {};
 
-    set.is_decodable = SkipSliceGroups(in, groups, sequences_[sequence].map_units) &&
-                       !in.Failed() && start.IsWhole();
-    if (!set.is_decodable) return;
-    tRewrittenUnit rewritten(start, before_groups);
-    h264e_put_ue(rewritten.Bits(), 0);
-    rewritten.Copy(in.Position(), start.PayloadBits());
-    rewritten.AppendTo(out, unit[0]);
+    tPicture& set = pictures_[id];
+    set.is_known = true;
+    set.sequence = uint8_t(sequence);
+    set.unit.clear();
+    if (groups == 1) {
+        KeepAsItCame(unit, set.unit);
+    } else if (groups <= uint32_t(kMaxSliceGroups) &&
+               SkipSliceGroups(in, groups, sequences_[sequence].map_units) && !in.Failed() &&
+               start.IsWhole()) {
+        tRewrittenUnit rewritten(start, before_groups);
+        h264e_put_ue(rewritten.Bits(), 0);
+        rewritten.Copy(in.Position(), start.PayloadBits());
+        rewritten.WriteTo(set.unit, unit[0]);
+    }
+    return set.unit;
 }

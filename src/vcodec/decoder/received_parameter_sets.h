@@ -18,17 +18,21 @@ public:
         uint32_t frame_num_bits = 0;
         uint32_t pic_order_cnt_lsb_bits = 0;  // 0 when the order isn't in the slices
         bool frames_only = true;
-        uint64_t map_units = 0;  // macroblocks, or pairs of them
+        uint64_t map_units = 0;     // macroblocks, or pairs of them
+        std::vector<uint8_t> unit;  // as FFmpeg got it
     };
     struct tPicture {
         bool is_known = false;
-        bool is_decodable = false;  // FFmpeg can follow its slice groups
         uint8_t sequence = 0;
+        std::vector<uint8_t> unit;  // as FFmpeg got it; empty when it can't follow the slice groups
     };
 
-    // A whole unit of type 7 or 8 with its header byte. Appends what FFmpeg shall get, with a start
-    // code; nothing when the set makes no sense.
-    void Take(std::span<const uint8_t> unit, std::vector<uint8_t>& out);
+    // A whole unit of type 7 or 8 with its header byte. Returns what FFmpeg shall get, with a start
+    // code; empty when that can't use it.
+    std::span<const uint8_t> Take(std::span<const uint8_t> unit);
+
+    // All that FFmpeg got so far, for one that starts anew.
+    std::vector<uint8_t> All() const;
 
     // Null when there is none of that number whose sequence is known too.
     const tPicture* Picture(uint32_t id) const;
@@ -37,8 +41,8 @@ public:
     }
 
 private:
-    void TakeSequence(std::span<const uint8_t> unit, std::vector<uint8_t>& out);
-    void TakePicture(std::span<const uint8_t> unit, std::vector<uint8_t>& out);
+    std::span<const uint8_t> TakeSequence(std::span<const uint8_t> unit);
+    std::span<const uint8_t> TakePicture(std::span<const uint8_t> unit);
 
     std::array<tSequence, 32> sequences_;
     std::array<tPicture, 256> pictures_;
