@@ -91,6 +91,51 @@ TEST(H264Encoder, HoldsRateAndQualityThroughACut) {
     }
 }
 
+// What waits in front of a line of exactly the asked rate, in seconds.
+class tLine {
+public:
+    explicit tLine(const h264e_params& params) : ctx_(h264e_create(params, kVectorKernels)) {}
+
+    void SetRate(int kbps) {
+        h264e_params params = ctx_->params;
+        params.bitrate_kbps = kbps;
+        params.rc_buffer_size = 500 * kbps;
+        ASSERT_TRUE(h264e_reconfigure(params, *ctx_));
+    }
+    double Send(int scene, int pictures) {
+        const int rate = 1000 * ctx_->params.bitrate_kbps;
+        for (const int end = index_ + pictures; index_ < end; ++index_) {
+            DrawScene(picture_, scene, index_);
+            EXPECT_TRUE(CodeOfCall(*ctx_, picture_, index_));
+            waiting_ = std::max(0.0, waiting_ + double(PictureBits(*ctx_)) - rate / 25.0);
+        }
+        return waiting_ / rate;
+    }
+
+private:
+    std::unique_ptr<h264e_context> ctx_;
+    tTestPicture picture_{352, 288};
+    int index_ = 0;
+    double waiting_ = 0;
+};
+
+TEST(H264Encoder, PaysBackWhatACutTook) {
+    tLine line(CallParams(352, 288));
+    for (int scene = 0; scene < 6; ++scene) {
+        EXPECT_LT(line.Send(scene, 2), 0.6);
+        EXPECT_LT(line.Send(scene, 48), 0.1) << "scene " << scene;
+    }
+}
+
+TEST(H264Encoder, FollowsALargeChangeOfRateAtOnce) {
+    tLine line(CallParams(352, 288));
+    line.SetRate(2000);
+    line.Send(2, 100);
+    line.SetRate(200);
+    EXPECT_LT(line.Send(2, 10), 0.4);
+    EXPECT_LT(line.Send(2, 40), 0.4);
+}
+
 TEST(H264Encoder, MovementAfterAStillSceneKeepsTheRate) {
     const auto ctx = h264e_create(CallParams(176, 144), kVectorKernels);
     tTestPicture picture(176, 144);
@@ -162,6 +207,19 @@ TEST(H264Encoder, AllocatesNothingForAPicture) {
     }
 }
 
+TEST(H264Encoder, GoesOnAfterItsOwnKeyPictureOnAnUnstoredTurn) {
+    h264e_params params = CallParams(64, 64);
+    params.idr_interval = 33;
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture picture(64, 64);
+    int key_pictures = 0;
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, i)) << i;
+        key_pictures += ctx->slice.is_idr;
+    }
+    EXPECT_EQ(key_pictures, 4);
+}
+
 TEST(H264Encoder, RefusesWhatADecoderCouldNotFollow) {
     const auto ctx = h264e_create(CallParams(64, 64), kVectorKernels);
     tTestPicture picture(64, 64);
@@ -170,9 +228,6 @@ TEST(H264Encoder, RefusesWhatADecoderCouldNotFollow) {
     };
     EXPECT_FALSE(code(-1, 2)) << "no such slot";
     ASSERT_TRUE(code(-1, -1));
-    EXPECT_FALSE(code(1, 0)) << "nothing is stored";
-    ASSERT_TRUE(code(0, 0));
-    EXPECT_TRUE(ctx->slice.is_idr);
 
     // With 6 bits for the order of pictures, one in 17 must be stored or start anew.
     int key_pictures = 0;

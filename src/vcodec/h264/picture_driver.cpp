@@ -40,8 +40,8 @@ h264e_frame Pad(h264e_context& ctx, const h264e_frame& frame) {
     uint8_t* out = ctx.padded.data();
     for (int plane = 0; plane < 3; ++plane) {
         const int shift = plane == 0 ? 0 : 1;
-        const int width = std::max(ctx.params.width >> shift, 1);
-        const int height = std::max(ctx.params.height >> shift, 1);
+        const int width = (ctx.params.width + shift) >> shift;
+        const int height = (ctx.params.height + shift) >> shift;
         const int pitch = 16 * ctx.mb_width >> shift, rows = 16 * ctx.mb_height >> shift;
         padded.planes[plane] = out;
         padded.strides[plane] = pitch;
@@ -235,8 +235,9 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
     ctx.ref_request = reference_index;
 
     const bool is_idr = reference_index < 0;
-    // A decoder gives a key picture the first long-term index only.
-    const int store = is_idr ? std::min(store_index, 1) : store_index;
+    // A decoder gives a key picture the first long-term index only. It is always stored: one that
+    // comes by itself may fall on a turn whose picture isn't, and later ones need a reference.
+    const int store = is_idr ? std::clamp(store_index, 0, 1) : store_index;
     const h264e_picture* last = nullptr;
     const int last_slot = is_idr ? std::max(ctx.ref_request_last, 0) : reference_index;
     if (last_slot < slots && ctx.ref_slots[size_t(last_slot)].valid) {

@@ -180,7 +180,7 @@ h264e_mb_mode tGroupCoder::Decide(h264e_mb_mode stored) {
 // The search has left the vectors in the field and the luma prediction in the reconstruction.
 h264e_mb_mode tGroupCoder::FinalDecision(h264e_mb_mode stored) {
     if (!IsInter(stored)) {
-        return h264e_intra_mode_decision(mb_, ReconAt(0), Recon(0).pitch, kLambda[mb_.rc.qp],
+        return h264e_intra_mode_decision(mb_, ReconAt(0), Recon(0).pitch, kLambda[ctx_.rc.qp],
                                          {INT32_MAX, stored}, ctx_.params.intra4x4_enabled, true)
             .mode;
     }

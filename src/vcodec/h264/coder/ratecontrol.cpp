@@ -1,6 +1,7 @@
 #include "vcodec/h264/coder/ratecontrol.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -24,13 +25,31 @@ bool IsBufferMode(const h264e_ratecontrol& rc) {
     return rc.mode == h264e_rc_mode::Buffer;
 }
 
+// In the picture mode the buffer may be overfull, so that what a cut took is paid back.
+int64_t ClampFullness(const h264e_ratecontrol& rc, int64_t fullness) {
+    if (!IsBufferMode(rc)) return std::clamp<int64_t>(fullness, 0, INT32_MAX);
+    return std::clamp(fullness, int64_t(0), int64_t(rc.buffer_size));
+}
+
 void ReadRates(const h264e_params& params, h264e_ratecontrol& rc) {
     rc.bitrate = int32_t(std::min<int64_t>(int64_t(params.bitrate_kbps) * 1000, INT32_MAX));
     rc.frame_bits =
         int32_t(std::clamp<int64_t>(int64_t(rc.bitrate) * rc.fps_den / rc.fps_num, 1, INT32_MAX));
-    rc.buffer_size = params.rc_buffer_size;
+    rc.buffer_size = std::max(params.rc_buffer_size, 0);
     rc.min_qp = std::clamp(params.min_qp, 0, kMaxQp);
     rc.max_qp = std::clamp(params.max_qp, rc.min_qp, kMaxQp);
+}
+
+// A few steps of the quantiser at once; one for each picture would take a second, and queue or
+// waste that second's bits.
+void FollowLargeChange(h264e_ratecontrol& rc, int32_t old_rate) {
+    constexpr double kQpForDoubleRate = 4.8;
+    const double ratio = double(old_rate) / std::max(rc.bitrate, 1);
+    if (std::abs(1 - 1 / ratio) <= 0.15) return;
+    const auto steps = int32_t(std::lround(kQpForDoubleRate * std::log2(ratio)));
+    rc.base_qp = std::clamp(rc.base_qp + steps, rc.min_qp, rc.max_qp);
+    rc.pic_qp = ClampQp(rc, rc.pic_qp + steps);
+    rc.buffer_fullness = rc.buffer_size / 2;
 }
 
 int32_t PictureTarget(const h264e_params& params, const h264e_ratecontrol& rc, bool is_idr) {
@@ -77,7 +96,9 @@ void h264e_ratecontrol_update(const h264e_params& params, h264e_ratecontrol& rc,
     rc.fps_den = has_rate ? params.fps_den : 1;
     rc.mode = params.rc_mode == h264e_rc_mode::BufferAlt ? h264e_rc_mode::Buffer : params.rc_mode;
     rc.mb_count = mb_count;
+    const int32_t old_rate = rc.bitrate;
     ReadRates(params, rc);
+    if (old_rate > 0) FollowLargeChange(rc, old_rate);
 }
 
 void h264e_ratecontrol_init(const h264e_params& params, h264e_ratecontrol& rc, int32_t mb_count) {
@@ -93,7 +114,7 @@ void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol
     rc.skip_count = rc.qp_sum = rc.mb_accounted = 0;
     if (is_idr) {
         ReadRates(params, rc);
-        rc.buffer_fullness = std::clamp(rc.buffer_fullness, 0, rc.buffer_size);
+        rc.buffer_fullness = int32_t(ClampFullness(rc, rc.buffer_fullness));
         rc.qp = rc.pic_qp = ClampQp(rc, rc.base_qp);
     }
     if (IsBufferMode(rc)) {
@@ -129,10 +150,9 @@ void h264e_ratecontrol_end_frame(h264e_ratecontrol& rc, int32_t timestamp_ms, bo
 
     const bool has_no_buffer = rc.mode == h264e_rc_mode::Picture && rc.buffer_size == 0;
     const bool overflows = fullness > rc.buffer_size && overflow_skip;
-    int64_t kept = fullness;
-    if (fullness < 0 && !underflow_fill && !has_no_buffer) kept = 0;
-    if (fullness > rc.buffer_size && !overflow_skip && !has_no_buffer) kept = rc.buffer_size;
-    rc.buffer_fullness = int32_t(std::clamp<int64_t>(kept, INT32_MIN, INT32_MAX));
+    const bool keeps = has_no_buffer || (fullness < 0 ? underflow_fill : overflow_skip);
+    rc.buffer_fullness = int32_t(keeps ? std::clamp<int64_t>(fullness, INT32_MIN, INT32_MAX)
+                                       : ClampFullness(rc, fullness));
 
     if (overflows || rc.overflow_flag) step = std::max(step, 0);
     rc.overflow_flag = overflows;
