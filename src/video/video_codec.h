@@ -10,8 +10,8 @@
 class tLog;
 struct tVideoCodecDescriptor;
 
-// Of an encoder. SetParams takes the fields that are there and leaves the rest alone; GetParams
-// fills all that the codec knows.
+// Of an encoder. SetParams takes the fields that are there and leaves the rest alone, or refuses
+// them all; GetParams fills all that the codec knows.
 struct tVideoCodecParams {
     // Which of two faster, coarser ways of coding is used.
     enum class Speed : uint8_t { Normal, ProfileA, ProfileB };
@@ -19,29 +19,34 @@ struct tVideoCodecParams {
     struct Rate {
         uint32_t numerator = 0;  // pictures per second = numerator / denominator
         uint32_t denominator = 1;
+        bool operator==(const Rate&) const = default;
     };
     struct Size {
         uint32_t width = 0;
         uint32_t height = 0;
+        bool operator==(const Size&) const = default;
     };
 
-    std::optional<Speed> speed;
-    std::optional<uint32_t> sliceGroups;  // 0: as many as suit the size
-    std::optional<bool> motionDetection;  // save bits in scenes where little moves
-    std::optional<Rate> frameRate;
-    std::optional<uint32_t> keyIntervalMs;     // 0: key pictures only on request
-    std::optional<uint32_t> bitRate;           // bit/s, without the extra share
-    std::optional<uint32_t> extraRatePercent;  // on top, 0 to 500
-    std::optional<Size> codedSize;
-    std::optional<uint32_t> payloadSize;       // bytes of an RTP payload at most
-    std::optional<tImageFormat> sourceFormat;  // of the pictures that come
-    std::optional<uint32_t> rateControlMode;
-    std::optional<uint32_t> bufferPercent;    // of the rate control's buffer, 0 to 100
-    std::optional<uint32_t> qualityPercent;   // the worst that is allowed, 0 to 100
-    std::optional<bool> alternateReferences;  // every second picture is none
+    std::optional<Speed> speed{};
+    std::optional<uint32_t> sliceGroups{};  // 0: as many as suit the size
+    std::optional<bool> motionDetection{};  // save bits in scenes where little moves
+    std::optional<Rate> frameRate{};
+    std::optional<uint32_t> keyIntervalMs{};     // 0: key pictures only on request
+    std::optional<uint32_t> bitRate{};           // bit/s, without the extra share
+    std::optional<uint32_t> extraRatePercent{};  // on top, 0 to 500
+    std::optional<Size> codedSize{};
+    std::optional<uint32_t> payloadSize{};       // bytes of an RTP payload at most
+    std::optional<tImageFormat> sourceFormat{};  // of the pictures that come
+    std::optional<uint32_t> rateControlMode{};
+    std::optional<uint32_t> bufferPercent{};    // of the rate control's buffer, 0 to 100
+    std::optional<uint32_t> qualityPercent{};   // the worst that is allowed, 0 to 100
+    std::optional<bool> alternateReferences{};  // every second picture is none
 
     // Only read: the scene needs less than the rate.
     bool lowActivity = false;
+
+    bool operator==(const tVideoCodecParams&) const = default;
+    void Take(const tVideoCodecParams& other);  // the fields that are there
 };
 
 // Where an encoder's payloads go, in order, on the thread of EncodeRTP. The encoder fills payload
@@ -74,10 +79,10 @@ public:
 
 // Of a decoder; as for the encoder, what isn't there is left alone.
 struct tVideoDecoderParams {
-    std::optional<tImageFormat> format;  // of the pictures that come out; size 0: as coded
-    std::optional<bool> deblock;         // the two smoothing filters
-    std::optional<bool> dering;
-    std::optional<bool> keepState;  // across losses and pictures that stay incomplete
+    std::optional<tImageFormat> format{};  // of the pictures that come out; size 0: as coded
+    std::optional<bool> deblock{};         // the two smoothing filters
+    std::optional<bool> dering{};
+    std::optional<bool> keepState{};  // across losses and pictures that stay incomplete
 };
 
 // RTP payloads in, pictures out. Not locked: one thread at a time.

@@ -1,0 +1,152 @@
+#include "video/send/ql_encoder.h"
+
+#include "base/codec_types.h"
+#include "base/ntp_time.h"
+#include "perf/perf_monitor.h"
+#include "platform/cpu_time.h"
+#include "video/video_log.h"
+
+namespace {
+
+constexpr uint32_t kTicksPerMs = 90;
+constexpr uint32_t kIntraSpacingMs = 1000;
+constexpr uint32_t kRateLogMs = 5000;
+
+}  // namespace
+
+tQLEncoderImpl::tQLEncoderImpl(tiPacketSink& outgoing, tiBeforeFecPreparer* beforeFec,
+                               const Clock& clock)
+    : log_(AcquireVideoLog()),
+      clock_(clock),
+      outgoing_(outgoing),
+      beforeFec_(beforeFec),
+      lastKeyTick_(clock.TickMs() - kIntraSpacingMs),
+      lastRateLog_(clock.TickMs()) {
+    Publish();
+}
+
+tQLEncoderImpl::~tQLEncoderImpl() {
+    SetFrameSource(nullptr);
+}
+
+bool tQLEncoderImpl::SetFrameSource(tiFrameSource* source) {
+    tiFrameSource* const before = source_.exchange(source);
+    if (before == source) return true;
+    LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::SetFrameSource(%d)",
+                  source != nullptr);
+    if (before) before->RemoveListener(this);
+    return !source || source->AddListener(this);
+}
+
+void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
+    {
+        const tLockGuard guard(stateLock_);
+        incoming_.Tick(clock_.TickMs());
+        if (!pacing_.Accept(frame.timeMs)) return;
+    }
+    if (pictures_.Put(frame, MicrosecondsToNtp(clock_.WallMicros()))) frameEvent_.Set();
+}
+
+void tQLEncoderImpl::EncodeStep() {
+    frameEvent_.Clear();  // first: a picture that comes from here on sets it again
+    const tLockGuard guard(codingLock_);
+    ApplyPosted();
+    const tPictureExchange::Item* const picture = pictures_.Take();
+    if (picture && codec_ && UseFormat(picture->image)) Encode(*picture);
+    LogRates();
+}
+
+void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
+    if (lastTimeMs_) {
+        // Signed: the time of a new source may lie before the last one's.
+        mediaTime_ += int64_t{static_cast<int32_t>(picture.timeMs - *lastTimeMs_)} * kTicksPerMs;
+    } else {
+        mediaTime_ = uint64_t{picture.timeMs} * kTicksPerMs;
+    }
+    lastTimeMs_ = picture.timeMs;
+    wallClock_ = picture.wallClock;
+
+    const int64_t cpuStart = GetThreadCpuTicks();
+    const int64_t wallStart = GetPerfCounter();
+    const auto coded = codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keyWanted_);
+    if (coded == tiVideoEncoder::Coded::KeyPicture) {
+        lastKeyTick_ = clock_.TickMs();
+        keyWanted_ = false;
+    }
+    encoded_.Tick(clock_.TickMs());
+    Publish();
+
+    if (const std::shared_ptr<tPerfMonitor> monitor = tPerfMonitor::Instance()) {
+        const Size size = LimitSize(size_);
+        monitor->ReportEncodeTime(this, codecType_, GetThreadCpuTicks() - cpuStart,
+                                  GetPerfCounter() - wallStart, size.width, size.height,
+                                  static_cast<uint8_t>(std::max(speed_, limits_.speed)));
+    }
+}
+
+bool tQLEncoderImpl::PushPacket(RTP_Packet* packet) {
+    ++sequence_;
+    if (!packet) {
+        LogPrintfSafe(log_.get(), kLogErrors, "Encoder: null-packet, SeqNum=%u", sequence_);
+        return false;
+    }
+    packet->codecType = codecType_;
+    packet->sequence = sequence_;
+    packet->mediaTimestamp = packet->rtpTimestamp = mediaTime_;
+    packet->hasWallClock = 1;
+    packet->wallClock = wallClock_;
+    const bool taken = outgoing_.PushMediaPacket(*packet);
+    if (!taken) {
+        LogPrintfSafe(log_.get(), kLogErrors, "Encoder: push media packet (SeqNum=%u) failed",
+                      sequence_);
+    }
+    if (fec_ && (!beforeFec_ || beforeFec_->PrepareBeforeFEC(*packet))) Protect(*packet);
+    return taken;
+}
+
+void tQLEncoderImpl::Protect(const RTP_Packet& packet) {
+    tPacketSinkFor sender([this](RTP_Packet& parity) {
+        parity.codecType = TAV_FEC;
+        parity.mediaTimestamp = parity.rtpTimestamp = mediaTime_;
+        return outgoing_.PushMediaPacket(parity);
+    });
+    fec_->Encode(packet, &sender);
+}
+
+void tQLEncoderImpl::LogRates() {
+    const uint32_t now = clock_.TickMs();
+    if (now - lastRateLog_ < kRateLogMs) return;
+    lastRateLog_ = now;
+    std::optional<float> incoming;
+    {
+        const tLockGuard guard(stateLock_);
+        incoming = incoming_.GetRate(now);
+    }
+    LogPrintfSafe(log_.get(), kLogFull, "Encoder[%08X]: Incoming FPS=%.2f, Encoded FPS=%.2f",
+                  static_cast<uint32_t>(reinterpret_cast<uintptr_t>(this)),
+                  double{incoming.value_or(0)}, double{encoded_.GetRate(now).value_or(0)});
+}
+
+void tQLEncoderImpl::Reset() {
+    LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::Reset");
+    const tLockGuard guard(codingLock_);
+    if (codec_) codec_->Reset();
+    keyWanted_ = false;
+    pictures_.Drop();
+}
+
+void tQLEncoderImpl::RequestIntra(bool force) {
+    if (!force && clock_.TickMs() - lastKeyTick_ < kIntraSpacingMs) return;
+    LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra needed (%u), last intra=%lu", !force,
+                  static_cast<unsigned long>(lastKeyTick_));
+    keyWanted_ = true;
+}
+
+void tQLEncoderImpl::ReportLoss() {
+    const tFecScheme fec = GetParams().fec.value_or(tFecScheme{});
+    if (!fec.IsOn()) RequestIntra(false);
+}
+
+uint32_t tQLEncoderImpl::GetClock() const {
+    return clock_.TickMs() * kTicksPerMs;
+}
