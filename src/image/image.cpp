@@ -48,6 +48,20 @@ tOwnedImage AllocImage(uint32_t format, uint32_t width, uint32_t height, uint32_
     return image;
 }
 
+tPictureView CropPicture(const tPictureView& picture, uint32_t x, uint32_t y, uint32_t width,
+                         uint32_t height) {
+    if (GetImageFormatKind(picture.format) == tImageFormatKind::Yuv) {
+        x -= x % 2;
+        y -= y % 2;
+    }
+    tPictureView part = picture;
+    part.width = width;
+    part.height = height;
+    for (uint32_t plane = 0; plane < 3; ++plane)
+        if (part.plane[plane]) part.plane[plane] += GetImagePlaneOffset(picture, plane, x, y);
+    return part;
+}
+
 bool CopyImage(const tPictureView& source, const tImage& destination) {
     return CopyRows(source, destination, false);
 }

@@ -28,6 +28,10 @@ struct tOwnedImage : tImage {
 tOwnedImage AllocImage(uint32_t format, uint32_t width, uint32_t height,
                        uint32_t alignment = kImageAlignment);
 
+// A part of a picture. In formats whose pixels share chroma it begins at an even place.
+tPictureView CropPicture(const tPictureView& picture, uint32_t x, uint32_t y, uint32_t width,
+                         uint32_t height);
+
 // Copies a picture of the same format and size, whatever the strides.
 bool CopyImage(const tPictureView& source, const tImage& destination);
 

@@ -29,6 +29,7 @@ public:
         // Otherwise pictures that are cut off pass as whole ones.
         context_->err_recognition = AV_EF_EXPLODE;
         context_->thread_count = 1;
+        context_->log_level_offset = AV_LOG_MAX_OFFSET;  // it would write to the client's terminal
         if (avcodec_open2(context_.get(), codec, nullptr) < 0) context_.reset();
     }
 

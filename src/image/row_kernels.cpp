@@ -76,6 +76,24 @@ void PackYuy2(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out
     }
 }
 
+void WeighColumns(std::span<const uint8_t> row, std::span<const tBetween> pixels,
+                  uint32_t pixelBytes, uint16_t* out) {
+    for (const tBetween& pixel : pixels) {
+        for (uint32_t c = 0; c < pixelBytes; ++c) {
+            *out++ = static_cast<uint16_t>(pixel.leftWeight * row[pixel.left + c] +
+                                           pixel.rightWeight * row[pixel.right + c]);
+        }
+    }
+}
+
+void WeighRows(const uint16_t* upper, const uint16_t* lower, uint32_t lowerWeight,
+               std::span<uint8_t> out) {
+    for (size_t i = 0; i < out.size(); ++i) {
+        out[i] =
+            static_cast<uint8_t>(((256 - lowerWeight) * upper[i] + lowerWeight * lower[i]) >> 16);
+    }
+}
+
 }  // namespace
 
 constinit const tYuvToRgb kStudioToBgr{
@@ -87,7 +105,7 @@ constinit const tYuvToRgb kFullRangeToBgr{
 constinit const tRgbToYuv kBgrToStudio{{100, 516, 263}, {450, -298, -152}, {-73, -377, 450}};
 constinit const tRgbToYuv kRgbToStudio = Swapped(kBgrToStudio);
 
-constinit const tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv, PackYuy2};
+constinit const tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv, PackYuy2, WeighColumns, WeighRows};
 
 bool HasVectorKernels() {
     static const bool has = __builtin_cpu_supports("avx2");

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 // The inner loops of the hot conversions, one or two rows at a time. They exist in a plain form and
 // in one for processors with wide vectors; both give the same bytes.
@@ -37,6 +38,12 @@ struct tYuvRows {
     Byte* v;
 };
 
+// A pixel between two neighbours of a row.
+struct tBetween {
+    uint32_t left, right;              // where the neighbours' bytes begin
+    uint16_t leftWeight, rightWeight;  // together 256
+};
+
 struct tRowKernels {
     void (*yuvToRgb)(const tYuvToRgb& how, const tYuvRows<const uint8_t>& in,
                      const std::array<uint8_t*, 2>& out, uint32_t width);
@@ -46,6 +53,13 @@ struct tRowKernels {
     // Bytes Y0 U Y1 V. An odd last pixel is repeated to fill its pair.
     void (*packYuy2)(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out,
                      uint32_t width);
+    // For each pixel and each of its 1 to 4 bytes the weighed sum of its neighbours. `out` has room
+    // for one more sum than that.
+    void (*weighColumns)(std::span<const uint8_t> row, std::span<const tBetween> pixels,
+                         uint32_t pixelBytes, uint16_t* out);
+    // Bytes between such sums of two rows, `lowerWeight` / 256 of the way down.
+    void (*weighRows)(const uint16_t* upper, const uint16_t* lower, uint32_t lowerWeight,
+                      std::span<uint8_t> out);
 };
 
 extern const tRowKernels kPlainRowKernels;

@@ -200,6 +200,57 @@ VECTOR_CODE void PackYuy2(const uint8_t* y, const uint8_t* u, const uint8_t* v, 
         kPlainRowKernels.packYuy2(y + x, u + x / 2, v + x / 2, out + size_t{x} * 2, width - x);
 }
 
+// Words of a pixel's neighbours, byte by byte side by side.
+VECTOR_CODE inline __m128i NeighbourShuffle(uint32_t pixelBytes) {
+    constexpr char _ = -128;
+    return pixelBytes == 3 ? _mm_setr_epi8(0, _, 3, _, 1, _, 4, _, 2, _, 5, _, _, _, _, _)
+                           : _mm_setr_epi8(0, _, 4, _, 1, _, 5, _, 2, _, 6, _, 3, _, 7, _);
+}
+
+VECTOR_CODE void WeighColumns(std::span<const uint8_t> row, std::span<const tBetween> pixels,
+                              uint32_t pixelBytes, uint16_t* out) {
+    size_t i = 0;
+    if (pixelBytes >= 3) {
+        const __m128i shuffle = NeighbourShuffle(pixelBytes);
+        for (; i < pixels.size() && pixels[i].left + 8 <= row.size(); ++i, out += pixelBytes) {
+            const auto* both = reinterpret_cast<const __m128i*>(&row[pixels[i].left]);
+            const __m128i words = _mm_shuffle_epi8(_mm_loadl_epi64(both), shuffle);
+            const __m128i weights =
+                _mm_set1_epi32(pixels[i].leftWeight | pixels[i].rightWeight << 16);
+            const __m128i sums = _mm_madd_epi16(words, weights);
+            _mm_storel_epi64(reinterpret_cast<__m128i*>(out), _mm_packus_epi32(sums, sums));
+        }
+    }
+    kPlainRowKernels.weighColumns(row, pixels.subspan(i), pixelBytes, out);
+}
+
+VECTOR_CODE inline __m256i Between(const uint16_t* upper, const uint16_t* lower, __m256i weights) {
+    // The multiplication takes signed words: sums move down by 32768, the results back by 128.
+    const __m256i sign = _mm256_set1_epi16(INT16_MIN), back = _mm256_set1_epi32(128);
+    const __m256i a =
+        _mm256_xor_si256(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(upper)), sign);
+    const __m256i b =
+        _mm256_xor_si256(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(lower)), sign);
+    const __m256i even = _mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), weights);
+    const __m256i odd = _mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), weights);
+    return _mm256_packs_epi32(_mm256_add_epi32(_mm256_srai_epi32(even, 16), back),
+                              _mm256_add_epi32(_mm256_srai_epi32(odd, 16), back));
+}
+
+VECTOR_CODE void WeighRows(const uint16_t* upper, const uint16_t* lower, uint32_t lowerWeight,
+                           std::span<uint8_t> out) {
+    const __m256i weights =
+        Pair(static_cast<int16_t>(256 - lowerWeight), static_cast<int16_t>(lowerWeight));
+    size_t i = 0;
+    for (; i + kGroup <= out.size(); i += kGroup) {
+        const __m256i bytes = _mm256_packus_epi16(Between(upper + i, lower + i, weights),
+                                                  Between(upper + i + 16, lower + i + 16, weights));
+        Store32(&out[i], _mm256_permute4x64_epi64(bytes, 0b11'01'10'00));
+    }
+    kPlainRowKernels.weighRows(upper + i, lower + i, lowerWeight, out.subspan(i));
+}
+
 }  // namespace
 
-constinit const tRowKernels kVectorRowKernels{YuvToRgb, RgbToYuv, PackYuy2};
+constinit const tRowKernels kVectorRowKernels{YuvToRgb, RgbToYuv, PackYuy2, WeighColumns,
+                                              WeighRows};

@@ -4,6 +4,8 @@
 #include <bit>
 #include <new>
 
+#include "image/scalers.h"
+
 namespace {
 
 constexpr uint32_t kIdleMs = 2000;
@@ -42,6 +44,17 @@ void tVideoFramePool::Flush() {
     unused.swap(idle_);
     frames_ -= static_cast<uint32_t>(unused.size());
     idle_.reserve(frames_);
+}
+
+bool tVideoFramePool::ScaleFrame(tVideoFrame& destination, const tVideoFrame& source, bool mirror) {
+    if (!ResizeRGBBilinear(source.image.View(), destination.image, mirror)) return false;
+    destination.mirrored = source.mirrored != mirror;
+    return true;
+}
+
+void tVideoFramePool::MirrorFrame(tVideoFrame& frame) {
+    MirrorImageRows(frame.image);
+    frame.mirrored = !frame.mirrored;
 }
 
 // The one released last, whose memory may still be in the cache; not one of more than twice the

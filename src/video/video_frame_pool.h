@@ -70,6 +70,11 @@ public:
     // Frees what nobody uses.
     void Flush();
 
+    // Fills the whole destination, which has the same format; the source's edges are cut off where
+    // the shapes differ.
+    static bool ScaleFrame(tVideoFrame& destination, const tVideoFrame& source, bool mirror);
+    static void MirrorFrame(tVideoFrame& frame);  // swaps left and right
+
 private:
     friend class tVideoFrameRef;
     using tFramePtr = std::unique_ptr<tVideoFrame>;

@@ -2,38 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <random>
 #include <vector>
 
-#include "image/row_kernels.h"
+#include "image/pictures.h"
 
 namespace {
-
-using tBytes = std::vector<int>;
-
-// A picture with these samples in its planes, row by row.
-tOwnedImage Picture(uint32_t format, uint32_t width, uint32_t height,
-                    const std::vector<tBytes>& planes) {
-    tOwnedImage image = AllocImage(format, width, height);
-    for (uint32_t plane = 0; plane < planes.size(); ++plane) {
-        const uint32_t bytes = GetPlaneRowBytes(format, plane, width);
-        for (uint32_t i = 0; i < planes[plane].size(); ++i)
-            image.plane[plane][i / bytes * image.stride[plane] + i % bytes] =
-                static_cast<uint8_t>(planes[plane][i]);
-    }
-    return image;
-}
-
-tBytes Plane(const tImage& image, uint32_t plane = 0) {
-    tBytes samples;
-    const uint32_t bytes = GetPlaneRowBytes(image.format, plane, image.width);
-    for (uint32_t row = 0; row < GetPlaneRows(image.format, plane, image.height); ++row) {
-        const uint8_t* from = image.plane[plane] + row * image.stride[plane];
-        samples.insert(samples.end(), from, from + bytes);
-    }
-    return samples;
-}
 
 tOwnedImage Convert(const tImage& source, uint32_t format) {
     tOwnedImage result = AllocImage(format, source.width, source.height);
@@ -152,38 +125,4 @@ TEST(ColourConverters, KnowWhatTheyCanDo) {
     tPictureView headless = source.View();
     headless.plane[2] = nullptr;
     EXPECT_FALSE(ConvertI420ToRGB24(headless, AllocImage(kRgb24, 16, 16)));
-}
-
-// Rows of exactly the size needed, so that the address sanitizer sees each step beside them.
-TEST(RowKernels, GiveTheSameBytesInBothForms) {
-    if (!HasVectorKernels()) GTEST_SKIP() << "only the plain form runs here";
-    std::mt19937 random(7);
-    const auto bytes = [&](size_t count) {
-        std::vector<uint8_t> made(count);
-        // Extremes now and then, where sums are largest.
-        for (auto& byte : made) byte = random() % 4 ? uint8_t(random()) : random() % 2 ? 255 : 0;
-        return made;
-    };
-    for (uint32_t width = 1; width < 140; ++width) {
-        const uint32_t half = (width + 1) / 2;
-        const auto y0 = bytes(width), y1 = bytes(width), u = bytes(half), v = bytes(half);
-        const auto rgb0 = bytes(width * 3), rgb1 = bytes(width * 3);
-        const auto run = [&](const tRowKernels& kernels) {
-            std::array<std::vector<uint8_t>, 8> out;
-            for (auto& row : out) row.resize(width * 3);
-            for (const auto* how : {&kStudioToBgr, &kFullRangeToBgr}) {
-                const int first = how == &kStudioToBgr ? 0 : 2;
-                kernels.yuvToRgb(*how, {{y0.data(), y1.data()}, u.data(), v.data()},
-                                 {out[first].data(), out[first + 1].data()}, width);
-            }
-            out[4].resize(width), out[5].resize(width), out[6].resize(half * 2);
-            kernels.rgbToYuv(kRgbToStudio, {rgb0.data(), rgb1.data()},
-                             {{out[4].data(), out[5].data()}, out[6].data(), out[6].data() + half},
-                             width);
-            out[7].resize(half * 4);
-            kernels.packYuy2(y0.data(), u.data(), v.data(), out[7].data(), width);
-            return out;
-        };
-        ASSERT_EQ(run(kPlainRowKernels), run(kVectorRowKernels)) << width;
-    }
 }

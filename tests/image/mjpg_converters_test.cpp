@@ -1,0 +1,68 @@
+#include "image/mjpg_converters.h"
+
+#include <gtest/gtest.h>
+
+#include "image/jpeg.h"
+#include "image/pictures.h"
+
+namespace {
+
+// Flat, so that compression keeps it.
+std::vector<uint8_t> FlatJpeg(uint32_t format, uint32_t width, int y, int u, int v) {
+    const auto image = AllocImage(format, width, 16);
+    const int samples[] = {y, u, v};
+    for (uint32_t plane = 0; plane < 3; ++plane) {
+        std::fill_n(image.plane[plane],
+                    image.stride[plane] * GetPlaneRows(format, plane, image.height),
+                    uint8_t(samples[plane]));
+    }
+    return Jpeg(image);
+}
+
+}  // namespace
+
+TEST(MjpgConverters, BringFullRangeIntoStudioRange) {
+    for (const uint32_t format : {kI420, kYuv422P}) {
+        const auto yuv = AllocImage(kI420, 16, 16), rgb = AllocImage(kRgb24, 16, 16);
+        const auto white = FlatJpeg(format, 16, 255, 128, 128);
+        ASSERT_TRUE(ConvertMJPGToI420(JpegView(white, 16, 16), yuv));
+        EXPECT_EQ(Plane(yuv), tBytes(256, 235));
+        EXPECT_EQ(Plane(yuv, 1), tBytes(64, 128));
+        ASSERT_TRUE(ConvertMJPGToRGB24(JpegView(white, 16, 16), rgb));
+        EXPECT_EQ(Plane(rgb), tBytes(768, 255));
+
+        const auto red = FlatJpeg(format, 16, 76, 84, 255);
+        ASSERT_TRUE(ConvertMJPGToI420(JpegView(red, 16, 16), yuv));
+        EXPECT_NEAR(Plane(yuv)[40], 81, 1);
+        EXPECT_NEAR(Plane(yuv, 1)[40], 90, 1);
+        EXPECT_NEAR(Plane(yuv, 2)[40], 240, 1);
+        ASSERT_TRUE(ConvertMJPGToRGB24(JpegView(red, 16, 16), rgb));
+        EXPECT_NEAR(Plane(rgb)[30], 0, 2);
+        EXPECT_NEAR(Plane(rgb)[31], 0, 2);
+        EXPECT_NEAR(Plane(rgb)[32], 254, 2);
+    }
+}
+
+TEST(MjpgConverters, RefuseWhatIsDamagedOrOfAnotherKind) {
+    auto image = AllocImage(kI420, 64, 64);
+    for (uint32_t i = 0; i < GetImageBufferSize(kI420, 64, 64); ++i)
+        image.plane[0][i] = uint8_t(i * i / 7);
+    const auto whole = Jpeg(image);
+    const auto out = AllocImage(kI420, 64, 64);
+    ASSERT_TRUE(ConvertMJPGToI420(JpegView(whole, 64, 64), out));
+
+    for (const size_t size : {whole.size() / 2, whole.size() * 9 / 10, size_t{300}, size_t{1}}) {
+        const std::vector<uint8_t> cut(whole.begin(), whole.begin() + ptrdiff_t(size));
+        EXPECT_FALSE(ConvertMJPGToI420(JpegView(cut, 64, 64), out)) << size;
+    }
+    const std::vector<uint8_t> noise(5000, 0x5A);
+    EXPECT_FALSE(ConvertMJPGToI420(JpegView(noise, 64, 64), out));
+    EXPECT_FALSE(ConvertMJPGToI420(JpegView(whole, 64, 64), AllocImage(kI420, 64, 48)));
+    const auto odd = FlatJpeg(kI420, 18, 1, 2, 3);
+    EXPECT_FALSE(ConvertMJPGToI420(JpegView(odd, 18, 16), AllocImage(kI420, 18, 16)));
+    const auto full = FlatJpeg(kYuv444P, 16, 1, 2, 3);
+    EXPECT_FALSE(ConvertMJPGToI420(JpegView(full, 16, 16), AllocImage(kI420, 16, 16)));
+
+    // None of them leaves a trace.
+    EXPECT_TRUE(ConvertMJPGToI420(JpegView(whole, 64, 64), out));
+}
