@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "support/allocation_counter.h"
 #include "vcodec/decoder/h264_stream_decoder.h"
 #include "vcodec/h264/encoder.h"
 #include "vcodec/h264/packets/rtp_depacketizer.h"
@@ -107,4 +108,164 @@ TEST(VcEncoder, ItsPayloadsDecodeToExactlyItsReconstruction) {
             }
         }
     }
+}
+
+TEST(VcEncoder, RefusesWhatItCannotDo) {
+    tVcEncoderHandle* none = nullptr;
+    EXPECT_EQ(VcEncCreate(&none, static_cast<tVcCodecType>(1)), tVcResult::Failed);
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(VcEncOpen(none), tVcResult::NoHandle);
+
+    tCall call(352, 288);
+    EXPECT_EQ(call.Encode(), tVcResult::WrongState);
+    const struct {
+        uint32_t options;
+        int32_t width, height;
+        tVcResult result;
+    } cases[] = {
+        {0, 4096, 2304, tVcResult::Ok},
+        {0, 4112, 2304, tVcResult::InvalidArgument},
+        {0, 8703, 16, tVcResult::Ok},
+        {0, 8704, 16, tVcResult::InvalidArgument},
+        {0, 0, 288, tVcResult::InvalidArgument},
+        {0x100, 352, 288, tVcResult::InvalidOptions},
+        {kVcOptionConversion, 100, 96, tVcResult::InvalidArgument},
+    };
+    for (const auto& [options, width, height, result] : cases) {
+        tVcEncSettings settings = call.settings;
+        settings.options = options;
+        settings.width = width;
+        settings.height = height;
+        EXPECT_EQ(VcEncSetSettings(call.handle, &settings), result) << width << "x" << height;
+    }
+
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    EXPECT_EQ(VcEncSetSettings(call.handle, &call.settings), tVcResult::WrongState);
+    ASSERT_EQ(call.Encode(1000), tVcResult::Ok);
+    EXPECT_EQ(call.Encode(1000), tVcResult::TimeNotLater);
+    EXPECT_EQ(call.Encode(900), tVcResult::TimeNotLater);
+    EXPECT_EQ(call.Encode(901), tVcResult::Ok) << "the clock has moved back";
+    const tVcImageFormat short_rows{tVcPixelFormat::Rgb24, 352, 288, {1000}, {}};
+    EXPECT_EQ(VcEncSetSourceFormat(call.handle, &short_rows), tVcResult::BadPicture);
+}
+
+TEST(VcEncoder, BringsParametersIntoTheirRanges) {
+    tCall call(352, 288);
+    const auto set = [&](auto change) {
+        tVcEncParams params = call.params, got;
+        change(params);
+        VcEncSetParams(call.handle, &params);
+        VcEncGetParams(call.handle, &got);
+        return got;
+    };
+    EXPECT_EQ(set([](auto& p) { p.frame_rate = {2001, 1}; }).frame_rate, (tVcRational{1000, 1}));
+    EXPECT_EQ(set([](auto& p) { p.frame_rate = {1, 2}; }).frame_rate, (tVcRational{1, 1}));
+    EXPECT_EQ(set([](auto& p) { p.frame_rate = {25000, 1000}; }).frame_rate, (tVcRational{25, 1}));
+    EXPECT_EQ(set([](auto& p) { p.rc_buffer_size = 0; }).rc_buffer_size, 614000);
+    const tVcEncParams got = set([](auto& p) { p.qp_min = 60, p.qp_max = 40; });
+    EXPECT_EQ(got.qp_min, 51);
+    EXPECT_EQ(got.qp_max, 51);
+
+    VcEncSetSettings(call.handle, &call.settings);
+    EXPECT_EQ(set([](auto& p) { p.payload_size = 2000; }).payload_size, 1400);
+    tVcEncParams params = call.params;
+    params.bit_rate = 0;
+    EXPECT_EQ(VcEncSetParams(call.handle, &params), tVcResult::Failed);
+}
+
+TEST(VcEncoder, FollowsTheRateAtWhichPicturesComeButNotTheirPauses) {
+    tCall call(176, 144);
+    call.params.frame_rate = {10, 1};
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    const tVcRational& duration = call.handle->encoder->codec.time_base;
+    uint32_t time = 0;
+    const auto send = [&](int pictures) {
+        for (int i = 0; i < pictures; ++i) ASSERT_EQ(call.Encode(time += 40), tVcResult::Ok);
+    };
+    send(3);
+    EXPECT_EQ(duration, (tVcRational{1000, 14286}));
+    send(12);
+    EXPECT_EQ(duration, (tVcRational{1000, 25000}));
+    time += 5000;
+    send(20);
+    EXPECT_EQ(duration, (tVcRational{1000, 25000}));
+
+    tVcEncStatistics statistics;
+    VcEncGetStatistics(call.handle, &statistics);
+    EXPECT_EQ(statistics.frame_rate, (tVcRational{25, 1}));
+    EXPECT_EQ(statistics.last_key_time_ms, 40u);
+    ASSERT_EQ(call.Encode(std::nullopt), tVcResult::Ok);
+    EXPECT_EQ(duration, (tVcRational{1, 10}));
+}
+
+TEST(VcEncoder, NewRateAndQuantisersReachItWhileItIsOpen) {
+    tCall call(176, 144);
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    call.params.bit_rate = 500000;
+    call.params.qp_min = 33;
+    call.params.rc_mode = tVcRcMode::Buffer;
+    ASSERT_EQ(VcEncSetParams(call.handle, &call.params), tVcResult::Ok);
+    EXPECT_EQ(call.Coder().params.bitrate_kbps, 500);
+    EXPECT_EQ(call.Coder().params.min_qp, 33);
+    EXPECT_TRUE(call.Coder().IsTwoPass());
+}
+
+TEST(VcEncoder, TakesPicturesOfOtherFormatsAndSizes) {
+    tCall call(176, 144);
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    const tVcImageFormat rgb{tVcPixelFormat::Rgb24, 320, 240, {}, {}};
+    ASSERT_EQ(VcEncSetSourceFormat(call.handle, &rgb), tVcResult::Ok);
+    std::vector<uint8_t> samples;
+    for (int i = 0; i < 320 * 240; ++i) samples.insert(samples.end(), {10, 200, 30});
+    ASSERT_EQ(VcEncEncode(call.handle, call.out, nullptr, {samples.data(), -1, 1, 40}),
+              tVcResult::Ok);
+    const tVcFrame& decoded = call.decoder.Picture();
+    const int expected[3] = {122, 81, 57};
+    for (int plane = 0; plane < 3; ++plane) {
+        EXPECT_NEAR(decoded.data[plane][20 * decoded.linesize[plane] + 30], expected[plane], 2);
+    }
+}
+
+TEST(VcEncoder, AllocatesNothingForAPicture) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    tCall call(352, 288);
+    call.packets.reserve(1000);
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    call.settings.packet_callback = nullptr;
+    call.handle->encoder->codec.settings.packet_callback = [](const tVcPacket&, void*) {};
+    const tVcPrefilterSettings prefilter{.smoothing = true};
+    VcEncSetPrefilter(call.handle, &prefilter);
+    const tVcImageFormat source{tVcPixelFormat::Yuv420p, 320, 240, {}, {}};
+    VcEncSetSourceFormat(call.handle, &source);
+    DrawScene(call.picture, 0, 0);
+    for (int i = 0; i < 3; ++i) call.Encode();
+    const AllocationCounter counter;
+    for (int i = 0; i < 20; ++i) call.Encode();
+    EXPECT_EQ(counter.Count(), 0u);
+}
+
+// What is drawn small in the corner of the band, and the picture below it.
+TEST(VcEncoder, KeepsASmallCopyInABandAboveThePicture) {
+    tCall call(352, 288);
+    call.settings.options |= kVcOptionConversion;
+    call.params.qp_min = call.params.qp_max = 10;
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    EXPECT_EQ(call.Coder().params.height, 368);
+    VcEncGetSettings(call.handle, &call.settings);
+    EXPECT_EQ(call.settings.height, 288);
+
+    const size_t luma = 352 * 288;
+    std::fill_n(call.picture.samples.begin(), luma, uint8_t(100));
+    std::fill(call.picture.samples.begin() + luma, call.picture.samples.end(), uint8_t(60));
+    ASSERT_EQ(call.Encode(), tVcResult::Ok);
+    const tVcFrame& decoded = call.decoder.Picture();
+    const auto at = [&](int plane, int x, int y) {
+        return int(decoded.data[plane][y * decoded.linesize[plane] + x]);
+    };
+    EXPECT_NEAR(at(0, 87, 71), 100, 3);
+    EXPECT_NEAR(at(0, 100, 71), 0, 3);
+    EXPECT_NEAR(at(0, 300, 80), 100, 3);
+    EXPECT_NEAR(at(1, 40, 30), 60, 3);
+    EXPECT_NEAR(at(2, 60, 30), 128, 3);
+    EXPECT_NEAR(at(2, 60, 50), 60, 3);
 }

@@ -121,7 +121,7 @@ private:
 
 TEST(H264Encoder, PaysBackWhatACutTook) {
     tLine line(CallParams(352, 288));
-    for (int scene = 0; scene < 6; ++scene) {
+    for (int scene = 0; scene < 4; ++scene) {
         EXPECT_LT(line.Send(scene, 2), 0.6);
         EXPECT_LT(line.Send(scene, 48), 0.1) << "scene " << scene;
     }

@@ -5,9 +5,58 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <cstring>
+
+#include "image/colour_converters.h"
 
 namespace {
+
+// The pictures' common form calls both orders of the bytes RGB24.
+uint32_t ImageFormat(tVcPixelFormat format) {
+    switch (format) {
+        case tVcPixelFormat::Yuv420p:
+            return kI420;
+        case tVcPixelFormat::Yuv422p:
+            return kYuv422P;
+        case tVcPixelFormat::Yuv444p:
+            return kYuv444P;
+        case tVcPixelFormat::Bgr24:
+        case tVcPixelFormat::Rgb24:
+            return kRgb24;
+        case tVcPixelFormat::Rgb32:
+            return kRgb32;
+        case tVcPixelFormat::Rgb565:
+            return kRgb565;
+        case tVcPixelFormat::Rgb555:
+            return kRgb555;
+        case tVcPixelFormat::Gray:
+            return kGrey8;
+        case tVcPixelFormat::Yuyv422:
+            return kYuy2;
+        case tVcPixelFormat::Uyvy422:
+            return kUyvy;
+        default:
+            return kInvalidImageFormat;
+    }
+}
+
+// Our own colours are exact and faster. Null leaves the pair to FFmpeg.
+tConvertStage FindStage(tVcPixelFormat to, tVcPixelFormat from) {
+    if (to == from && ImageFormat(to) != kInvalidImageFormat) return CopyImage;
+    if (from == tVcPixelFormat::Rgb24) {
+        return to == tVcPixelFormat::Yuv420p ? ConvertRGB24SwapToI420 : nullptr;
+    }
+    if (to == tVcPixelFormat::Rgb24) {
+        return from == tVcPixelFormat::Yuv420p ? ConvertI420ToRGB24Swap : nullptr;
+    }
+    return FindColorConverter(ImageFormat(from), ImageFormat(to));
+}
+
+tImageFormat DescribeImage(const tVcConverter::tSide& side, const int32_t* linesize) {
+    return {uint32_t(side.width),
+            uint32_t(side.height),
+            ImageFormat(side.format),
+            {uint32_t(linesize[0]), uint32_t(linesize[1]), uint32_t(linesize[2])}};
+}
 
 AVPixelFormat FfmpegFormat(tVcPixelFormat format) {
     switch (format) {
@@ -59,47 +108,44 @@ public:
         to_ = to;
         from_ = from;
         scaler_.reset();
-        if (to != from) {
-            scaler_.reset(sws_getContext(from.width, from.height, FfmpegFormat(from.format),
-                                         to.width, to.height, FfmpegFormat(to.format),
-                                         SWS_BICUBIC | SWS_ACCURATE_RND | SWS_BITEXACT |
-                                             SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP,
-                                         nullptr, nullptr, nullptr));
-        }
+        const bool scales = to.width != from.width || to.height != from.height;
+        stage_ = scales ? nullptr : FindStage(to.format, from.format);
+        if (!stage_) scaler_.reset(MakeScaler(to, from));
         result_ = vc_picture_alloc(*layout);
         view_ = result_.View();
-        return result_ && (scaler_ || to == from);
+        return result_ && (stage_ || scaler_);
     }
 
-    const tVcPicture& Run(const tVcPicture& source) {
-        if (!scaler_) {
-            Copy(source);
-            return view_;
-        }
+    const tVcPicture* Run(const tVcPicture& source) {
         uint8_t* planes[4] = {};
         for (int i = 0; i < result_.layout.planes; ++i) planes[i] = result_.Plane(i);
-        sws_scale(scaler_.get(), source.data, source.linesize, 0, from_.height, planes,
-                  view_.linesize);
-        return view_;
+        if (!stage_) {
+            sws_scale(scaler_.get(), source.data, source.linesize, 0, from_.height, planes,
+                      view_.linesize);
+            return &view_;
+        }
+        const tPictureView in{DescribeImage(from_, source.linesize),
+                              {source.data[0], source.data[1], source.data[2]}};
+        const tImage out{DescribeImage(to_, view_.linesize), {planes[0], planes[1], planes[2]}};
+        return stage_(in, out) ? &view_ : nullptr;
     }
 
 private:
-    void Copy(const tVcPicture& source) {
-        const tVcLayout& layout = result_.layout;
-        const tVcLayout tight = *vc_picture_layout(to_.format, to_.width, to_.height);
-        for (int i = 0; i < layout.planes; ++i) {
-            const size_t end = i + 1 < tight.planes ? tight.offset[i + 1] : tight.size;
-            const size_t rows = (end - tight.offset[i]) / size_t(tight.linesize[i]);
-            for (size_t y = 0; y < rows; ++y) {
-                std::memcpy(result_.Plane(i) + y * size_t(layout.linesize[i]),
-                            source.data[i] + ptrdiff_t(y) * source.linesize[i],
-                            size_t(tight.linesize[i]));
-            }
+    static SwsContext* MakeScaler(const tSide& to, const tSide& from) {
+        if (!sws_isSupportedInput(FfmpegFormat(from.format)) ||
+            !sws_isSupportedOutput(FfmpegFormat(to.format))) {
+            return nullptr;  // Uyyvyy411
         }
+        return sws_getContext(
+            from.width, from.height, FfmpegFormat(from.format), to.width, to.height,
+            FfmpegFormat(to.format),
+            SWS_BICUBIC | SWS_ACCURATE_RND | SWS_BITEXACT | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP,
+            nullptr, nullptr, nullptr);
     }
 
     tSide to_, from_;
-    std::unique_ptr<SwsContext, tFreeScaler> scaler_;
+    tConvertStage stage_ = nullptr;
+    std::unique_ptr<SwsContext, tFreeScaler> scaler_;  // for what has no stage
     tVcOwnedPicture result_;
     tVcPicture view_;
 };
@@ -132,7 +178,10 @@ bool tVcConverter::Init(const tSide& destination, const tSide& source,
 
 const tVcPicture* tVcConverter::Run(const tVcPicture& source) {
     if (!source.data[0] || source.linesize[0] == 0) return nullptr;
+    if (steps_.empty()) return nullptr;
     const tVcPicture* picture = &source;
-    for (tStep& step : steps_) picture = &step.Run(*picture);
-    return steps_.empty() ? nullptr : picture;
+    for (tStep& step : steps_) {
+        if (picture) picture = step.Run(*picture);
+    }
+    return picture;
 }

@@ -38,7 +38,7 @@ enum class tVcPixelFormat : uint32_t {
     Gray = 10,
     Yuyv422 = 11,
     Uyvy422 = 12,
-    Uyyvyy411 = 13,
+    Uyyvyy411 = 13,  // has a layout, but nothing converts it
 };
 constexpr uint32_t kVcPixelFormats = 14;
 
