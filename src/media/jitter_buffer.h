@@ -6,10 +6,10 @@
 #include <optional>
 
 #include "base/log.h"
-#include "media/fec_receiver.h"
 #include "media/participant_records.h"
-#include "media/pooled_packet.h"
+#include "rtp/fec_receiver.h"
 #include "rtp/packet_ring.h"
+#include "rtp/pooled_packet.h"
 
 // Puts one source's packets into order: what is taken, what comes next, what is missing. How and
 // when it is played is tParticipantPlayout's matter. Times are in ticks of 1/8000 s and wrap.

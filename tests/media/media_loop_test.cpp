@@ -8,8 +8,8 @@
 #include "media/decoder.h"
 #include "media/dtmf_events.h"
 #include "media/fake_mixer.h"
-#include "media/pooled_packet.h"
 #include "media/quelta_encoder.h"
+#include "rtp/pooled_packet.h"
 
 namespace {
 

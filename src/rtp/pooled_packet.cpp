@@ -1,4 +1,4 @@
-#include "media/pooled_packet.h"
+#include "rtp/pooled_packet.h"
 
 #include <new>
 

@@ -1,4 +1,4 @@
-#include "media/fec_receiver.h"
+#include "rtp/fec_receiver.h"
 
 #include <array>
 #include <span>

@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <memory>
 
-#include "media/pooled_packet.h"
 #include "rtp/packet_fec.h"
 #include "rtp/packet_ring.h"
+#include "rtp/pooled_packet.h"
 
 // Keeps a stream's parity packets, and rebuilds lost packets with them. Times are in ticks of
 // 1/8000 s. Its owner's lock guards it.
