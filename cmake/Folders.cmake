@@ -1,10 +1,14 @@
 # One static library `zel_NAME` for each folder of src/, one test program `test_NAME` for its
 # mirror in tests/, and one benchmark program `bench_NAME` from bench/NAME.cpp and bench/NAME/.
+# The slash of a folder in a folder becomes `_`.
 
 if(ZEL_TESTS)
   enable_testing()
   find_package(GTest REQUIRED)
   include(GoogleTest)
+endif()
+if(ZEL_BENCH)
+  find_package(benchmark REQUIRED)
 endif()
 if(ZEL_TESTS OR ZEL_BENCH)
   file(GLOB support CONFIGURE_DEPENDS tests/support/*.cpp)
@@ -12,68 +16,78 @@ if(ZEL_TESTS OR ZEL_BENCH)
   target_include_directories(zel_test_support PUBLIC tests src include)
 endif()
 
+# zel_folder(NAME
+#   USES folder...       declared above it; what they use is reached as well
+#   LINKS library...     of others
+#   EXCEPT folder...     within it, which are declared on their own
+#   OPTIONS option...    to compile an optimised build with
+#   TEST_LINKS library...
+#   RUNS_ALONE pattern)  tests of sound in real time, which bear no neighbours
 function(zel_folder name)
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp)
-  if(name STREQUAL "platform")
-    # The sound back ends are a library of their own, which only their users link.
-    set(sound ${sources})
-    list(FILTER sound INCLUDE REGEX "/src/platform/audio/")
-    list(REMOVE_ITEM sources ${sound})
-  endif()
-  if(sources)
-    add_library(zel_${name} STATIC ${sources})
-    target_include_directories(zel_${name} PUBLIC src include)
-    target_link_libraries(zel_${name} PUBLIC ${ARGN})
-  else()
-    add_library(zel_${name} INTERFACE)
-    target_include_directories(zel_${name} INTERFACE src include)
-    target_link_libraries(zel_${name} INTERFACE ${ARGN})
-  endif()
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "RUNS_ALONE" "USES;LINKS;EXCEPT;OPTIONS;TEST_LINKS")
+  string(REPLACE "/" "_" target ${name})
+  set(used ${arg_USES})
+  list(TRANSFORM used REPLACE "/" "_")
+  list(TRANSFORM used PREPEND zel_)
 
-  if(name STREQUAL "vcodec")  # its kernels gain a tenth from loops unrolled
-    target_compile_options(zel_vcodec PRIVATE $<$<CONFIG:RelWithDebInfo,Release>:-O3>)
-  endif()
-
-  if(sound)
-    add_library(zel_sound STATIC ${sound})
-    target_link_libraries(zel_sound PUBLIC zel_platform PkgConfig::PULSE)
-  endif()
-
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/${name}/*.cpp src/${name}/*.h)
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${name}/*_test.cpp)
+  file(GLOB benches CONFIGURE_DEPENDS bench/${name}.cpp bench/${name}/*.cpp)
+  foreach(inner ${arg_EXCEPT})
+    list(FILTER sources EXCLUDE REGEX "/src/${name}/${inner}/")
+    list(FILTER tests EXCLUDE REGEX "/tests/${name}/${inner}/")
+  endforeach()
+
+  zel_check_includes(${name} "${arg_USES}" "${arg_EXCEPT}" "${sources}")
+  add_library(zel_${target} STATIC ${sources} ${ZEL_INCLUDES_CHECKED})
+  set_target_properties(zel_${target} PROPERTIES LINKER_LANGUAGE CXX)  # also without a source yet
+  target_include_directories(zel_${target} PUBLIC src include)
+  target_link_libraries(zel_${target} PUBLIC ${used} ${arg_LINKS})
+  target_compile_options(zel_${target} PRIVATE
+    "$<$<CONFIG:RelWithDebInfo,Release>:${arg_OPTIONS}>")
+
   if(ZEL_TESTS AND tests)
-    add_executable(test_${name} ${tests})
-    if(name STREQUAL "platform")
-      target_link_libraries(test_${name} PRIVATE zel_sound)
-    endif()
-    target_link_libraries(test_${name} PRIVATE zel_${name} zel_test_support GTest::gmock GTest::gtest_main)
-    target_compile_definitions(test_${name} PRIVATE
+    add_executable(test_${target} ${tests})
+    target_link_libraries(test_${target} PRIVATE zel_${target} zel_test_support ${arg_TEST_LINKS}
+      GTest::gmock GTest::gtest_main)
+    target_compile_definitions(test_${target} PRIVATE
       ZEL_TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/tests/data")
-    # FFmpeg checks the codecs from outside.
-    if(name MATCHES "^(codecs|vcodec)$")
-      target_link_libraries(test_${name} PRIVATE PkgConfig::FFMPEG)
+    if(NOT arg_RUNS_ALONE STREQUAL "*")
+      gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
+        TEST_FILTER "-${arg_RUNS_ALONE}" PROPERTIES TIMEOUT 300)
     endif()
-    # Sound in real time bears no neighbours: these run alone.
-    set(real_time "Pulse*:SpeechEnhDevices*")
-    if(name STREQUAL "engine")
-      set(real_time "*")
-    else()
-      gtest_discover_tests(test_${name} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
-        TEST_FILTER "-${real_time}" PROPERTIES TIMEOUT 300)
-    endif()
-    if(name MATCHES "^(platform|audiodev|audio|engine)$")
-      gtest_discover_tests(test_${name} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
-        TEST_FILTER "${real_time}" TEST_LIST test_${name}_REAL_TIME
+    if(arg_RUNS_ALONE)
+      gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
+        TEST_FILTER "${arg_RUNS_ALONE}" TEST_LIST test_${target}_ALONE
         PROPERTIES TIMEOUT 300 RUN_SERIAL TRUE)
     endif()
   endif()
 
-  file(GLOB benches CONFIGURE_DEPENDS bench/${name}.cpp bench/${name}/*.cpp)
   if(ZEL_BENCH AND benches)
-    find_package(benchmark REQUIRED)
-    add_executable(bench_${name} ${benches})
-    target_link_libraries(bench_${name} PRIVATE zel_${name} zel_test_support benchmark::benchmark_main)
-    if(name STREQUAL "vcodec")
-      target_link_libraries(bench_${name} PRIVATE PkgConfig::FFMPEG)
-    endif()
+    add_executable(bench_${target} ${benches})
+    target_link_libraries(bench_${target} PRIVATE zel_${target} zel_test_support ${arg_TEST_LINKS}
+      benchmark::benchmark_main)
   endif()
+endfunction()
+
+# All folders share one include directory, so the compiler would let an include go up: a search does
+# not, before anything of the folder is compiled. Sets ZEL_INCLUDES_CHECKED to its stamp.
+function(zel_check_includes name uses inner files)
+  string(REPLACE ";" "|" inner "${inner}")
+  set(reached "${name}/(?!(${inner})/)")
+  foreach(folder ${uses})
+    get_property(further GLOBAL PROPERTY ZEL_REACHED_${folder})
+    list(APPEND reached ${further})
+  endforeach()
+  list(REMOVE_DUPLICATES reached)
+  set_property(GLOBAL PROPERTY ZEL_REACHED_${name} "${reached}")
+
+  string(REPLACE ";" "|" allowed "${reached}")
+  set(check ${CMAKE_CURRENT_SOURCE_DIR}/cmake/check-includes)
+  set(stamp ${CMAKE_CURRENT_BINARY_DIR}/includes/${name}/checked)
+  add_custom_command(OUTPUT ${stamp} VERBATIM
+    COMMAND ${check} ${stamp} "${allowed}" ${files}
+    DEPENDS ${check} ${files}
+    COMMENT "Checking the includes of ${name}/")
+  set(ZEL_INCLUDES_CHECKED ${stamp} PARENT_SCOPE)
 endfunction()

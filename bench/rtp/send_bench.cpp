@@ -4,7 +4,7 @@
 
 #include "base/codec_types.h"
 #include "rtp/outgoing_queue.h"
-#include "rtp/rtp_session.h"
+#include "rtp/rtp_library.h"
 #include "rtp/rx_stat.h"
 #include "rtp/transport.h"
 

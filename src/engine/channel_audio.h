@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "ars/ars_interface.h"
 #include "codecs/ext_audio_codec.h"
 #include "engine/channel_keys.h"
 #include "engine/channel_part.h"

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "media/ars_interface.h"
+#include "ars/ars_interface.h"
 #include "rtp/rtp_packet.h"
 #include "rtp/session.h"
 

@@ -1,9 +1,9 @@
 // The channel's part in adapting its rate.
 #include <algorithm>
 
+#include "ars/ars_feedback.h"
 #include "engine/media_channel.h"
 #include "engine/media_engine.h"
-#include "media/ars/ars_feedback.h"
 #include "rtp/app_check_code.h"
 
 uint32_t tMediaChannel::GetCollectorParams(tZelBandwidthInfo& info) {

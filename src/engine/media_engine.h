@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "ars/ars_coordinator.h"
 #include "base/log.h"
 #include "base/message_hub.h"
 #include "base/notification_control.h"
@@ -12,7 +13,6 @@
 #include "engine/engine_audio.h"
 #include "engine/media_channel.h"
 #include "engine/object_registry.h"
-#include "media/ars/ars_coordinator.h"
 
 // The one object behind the public interface: owns the log, the pool, the notification and message
 // threads, the audio part, the client's objects and the numbering of the channels. Called under the

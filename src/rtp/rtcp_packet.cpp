@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "rtp/rtp_library.h"
+#include "rtp/rtp_library_internal.h"
 
 namespace {
 

@@ -15,7 +15,7 @@
 #include "base/pool.h"
 #include "platform/file.h"
 #include "platform/lock.h"
-#include "rtp/rtp_session.h"
+#include "rtp/rtp_library.h"
 #include "rtp/session_services.h"
 #include "zelaudiolib.h"
 

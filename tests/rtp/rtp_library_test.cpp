@@ -1,6 +1,7 @@
+#include "rtp/rtp_library.h"
+
 #include <gmock/gmock.h>
 
-#include "rtp/rtp_session.h"
 #include "rtp/session_end.h"
 
 using testing::ElementsAre;

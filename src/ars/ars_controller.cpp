@@ -1,0 +1,278 @@
+#include "ars/ars_controller.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "base/log.h"
+
+namespace {
+
+constexpr uint32_t kRateUpMs = 4000;
+constexpr uint32_t kEncoderSettleMs = 2000;
+constexpr uint32_t kInterruptionMs = 2000;
+constexpr uint32_t kLossDenominator = 8;  // of the cuts that losses ask for
+
+}  // namespace
+
+tArsController::tArsController(tArsSlots<tArsStream>& streams,
+                               tArsSlots<tArsParticipant>& participants, uint32_t now, tLog* log)
+    : streams_(streams),
+      participants_(participants),
+      log_(log),
+      random_(now),
+      stateTime_(now),
+      holdPeriod_(random_.Between(20000, 10000)) {}
+
+void tArsController::ResetGrowth() {
+    referenceRate_ = lastRaisedRate_ = growthSteps_ = lastLossDecision_ = 0;
+    referenceReady_ = false;
+}
+
+void tArsController::SetState(uint32_t now, State state) {
+    state_ = state;
+    stateTime_ = now;
+    if (state == State::OnHold) holdPeriod_ = random_.Between(20000, 10000);
+    participants_.ForEach([&](uint32_t, tArsParticipant& p) { p.OnStateChange(IsRising()); });
+}
+
+void tArsController::Apply(tArsStream& stream, const tArsMode& mode, bool log) {
+    stream.control->ApplyMode(mode);
+    if (!log || !log_ || !log_->Wants(kLogFull)) return;
+    std::array<char, 512> text;
+    stream.profile->Describe(mode, text);
+    log_->Print(kLogFull, "ARS: Set New Params: %s", text.data());
+}
+
+uint32_t tArsController::GetCurrentRate() const {
+    uint32_t rate = 0;
+    streams_.ForEach([&](uint32_t, tArsStream& stream) {
+        tArsMode mode;
+        if (stream.IsAdapted() && stream.control->GetCurrentMode(mode)) {
+            rate += stream.profile->BitrateOf(mode);
+        }
+    });
+    return rate;
+}
+
+void tArsController::Reevaluate(uint32_t now) {
+    streams_.ForEach([&](uint32_t, tArsStream& stream) {
+        tArsMode mode;
+        if (!stream.IsAdapted() || !stream.control->GetCurrentMode(mode)) return;
+        stream.profile->Normalise(mode);
+        Apply(stream, mode);
+    });
+    participants_.ForEach([&](uint32_t, tArsParticipant& p) { p.RestartRate(now); });
+    SetState(now, State::OnHold);
+}
+
+template <class Choose>
+void tArsController::SplitRate(uint32_t rate, Choose choose) {
+    uint32_t count = 0;
+    streams_.ForEach([&](uint32_t, tArsStream& stream) { count += stream.on; });
+    streams_.ForEach([&](uint32_t, tArsStream& stream) {
+        tArsMode mode;
+        if (!stream.IsAdapted() || !stream.control->GetCurrentMode(mode)) return;
+        choose(*stream.profile, rate / count, mode);
+        Apply(stream, mode);
+    });
+}
+
+void tArsController::ApplyRate(uint32_t now, uint32_t rate) {
+    SplitRate(rate, [](const tiArsProfile& profile, uint32_t share, tArsMode& mode) {
+        profile.SetRate(share, mode);
+    });
+    SetState(now, State::OnHold);
+}
+
+void tArsController::Step(uint32_t now) {
+    if (IsRising()) {
+        StepRateUp(now);
+    } else {
+        StepOnHold(now);
+    }
+    streams_.ForEach([&](uint32_t, tArsStream& stream) { StepStream(now, stream); });
+}
+
+void tArsController::StepOnHold(uint32_t now) {
+    bool problem = false, heard = false;
+    uint32_t recommended = 0xFFFFFFFF;
+    participants_.ForEach([&](uint32_t, tArsParticipant& participant) {
+        heard |= participant.GetFeedbackCount() > 2;
+        if (!participant.HasProblem()) return;
+        problem = true;
+        recommended = std::min(recommended, participant.GetRecommendedRate());
+        participant.ClearProblems();
+    });
+    if (problem) {
+        if (GetCurrentRate() <= recommended) {
+            LogPrintfSafe(log_, kLogFull, "ARS: OnHold -> Fault. Reset");
+        } else {
+            LogPrintfSafe(log_, kLogFull, "ARS: OnHold -> Fault. Recommended rate: %u",
+                          recommended);
+            SplitRate(recommended, [](const tiArsProfile& profile, uint32_t share, tArsMode& mode) {
+                profile.SetBelowRate(share, mode);
+            });
+        }
+        SetState(now, State::OnHold);
+        return;
+    }
+    if (now - stateTime_ < holdPeriod_) return;
+    if (heard) {
+        SetState(now, RaiseRates(true) ? State::RateUp : State::OnHold);
+        return;
+    }
+    LogPrintfSafe(
+        log_, kLogFull,
+        "ARS: OnHold -> Fault. All participants with small feedbacks count. Continue OnHold.");
+    SetState(now, State::OnHold);
+}
+
+void tArsController::StepRateUp(uint32_t now) {
+    bool problem = false, heard = false, any = false;
+    participants_.ForEach([&](uint32_t, tArsParticipant& participant) {
+        any = true;
+        problem |= participant.HasProblem();
+        heard |= participant.GetFeedbackCount() != 0;
+        participant.ClearProblems();
+    });
+    if (any && !problem) {
+        if (now - stateTime_ < kRateUpMs) return;
+        if (heard) {
+            LogPrintfSafe(log_, kLogFull, "ARS: RateUp -> Hit");
+            SetState(now, RaiseRates(false) ? State::RateUp : State::OnHold);
+            return;
+        }
+        LogPrintfSafe(log_, kLogFull,
+                      "ARS: RateUp -> Fault. All participants with small feedbacks count");
+    } else {
+        LogPrintfSafe(log_, kLogFull, "ARS: RateUp -> Fault");
+    }
+    RestoreModes();
+    SetState(now, State::OnHold);
+}
+
+bool tArsController::RaiseRates(bool remember) {
+    bool raised = false;
+    streams_.ForEach([&](uint32_t, tArsStream& stream) {
+        tArsMode mode;
+        if (!stream.IsAdapted() || !stream.control->GetCurrentMode(mode)) return;
+        if (remember) stream.saved = mode;
+        raised |= stream.profile->RateUp(mode);
+        Apply(stream, mode, !remember);
+    });
+    return raised;
+}
+
+void tArsController::RestoreModes() {
+    streams_.ForEach([&](uint32_t, tArsStream& stream) {
+        tArsMode mode;
+        if (!stream.IsAdapted() || !stream.saved || !stream.control->GetCurrentMode(mode)) return;
+        stream.profile->BackTo(*stream.saved, mode);
+        Apply(stream, mode);
+    });
+}
+
+void tArsController::StepStream(uint32_t now, tArsStream& stream) {
+    tArsMode mode;
+    // Sound moves only with the state.
+    if (!stream.IsAdapted() || !stream.profile->IsVideo() ||
+        !stream.control->GetCurrentMode(mode)) {
+        return;
+    }
+    if (referenceRate_ == 0) referenceRate_ = stream.profile->BitrateOf(mode);
+    const uint32_t sinceChange = now - stream.lastChange;
+    if (stream.reduction) {
+        const tArsStream::Ratio ratio = *stream.reduction;
+        stream.reduction.reset();
+        Reduce(now, stream, mode, ratio);
+        stream.lastChange = now;
+    } else if (mode.video.busy) {
+        if (sinceChange < stream.changePeriod / 2) return;
+        if (stream.profile->Scale(9, 10, mode)) Apply(stream, mode, true);
+        stream.lastChange = now;
+    } else if (sinceChange >= stream.changePeriod && stream.feedbackCount != 0) {
+        Grow(now, stream, mode);
+        stream.feedbackCount = 0;
+        stream.lastChange = now;
+    }
+}
+
+void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
+    const bool grown =
+        now - mode.video.timeStamp >= kEncoderSettleMs && stream.profile->Step(1, mode);
+    if (grown) Apply(stream, mode, true);
+    double rate = stream.profile->BitrateOf(mode);
+    if (mode.video.fecData != 0) {
+        rate = std::round(rate * (1 + double(mode.video.fecParity) / mode.video.fecData) * 1.15);
+    }
+    const auto wholeRate = static_cast<uint32_t>(std::min(rate, 4294967295.0));
+    if (grown) {
+        ++growthSteps_;
+        lastRaisedRate_ = wholeRate;
+    }
+    stream.changePeriod = NextPeriod(wholeRate);
+}
+
+// The more the rate exceeds what went well before, the longer.
+uint32_t tArsController::NextPeriod(uint32_t rate) {
+    if (!referenceReady_ || referenceRate_ == 0) return random_.Between(1500, 500);
+    const uint64_t ratio = std::min<uint64_t>(uint64_t{rate} * 1024 / referenceRate_, 1 << 16);
+    const uint64_t period = (ratio * ratio * 106 >> 20) * 100;
+    return random_.Between(
+        period < 1150 ? 1000 : static_cast<uint32_t>(std::min<uint64_t>(period, 6500)), 500);
+}
+
+void tArsController::Reduce(uint32_t now, tArsStream& stream, tArsMode& mode,
+                            tArsStream::Ratio ratio) {
+    if (now - lastInterruption_ < kInterruptionMs) return;
+    if (ratio.denominator != kLossDenominator && now - mode.video.timeStamp < kEncoderSettleMs)
+        return;
+
+    const uint32_t data = mode.video.fecData, parity = mode.video.fecParity;
+    const auto share = [](uint32_t d, uint32_t p) { return d + p ? double(p) / (d + p) : 0.0; };
+    const bool moreFec = data != 0 && share(data, parity) > share(lastFec_.data, lastFec_.parity);
+    if (!moreFec && now - lastLossDecision_ < stream.roundTripPeriod) return;
+
+    if (growthSteps_ > 1) {
+        referenceRate_ =
+            static_cast<uint32_t>((referenceRate_ + uint64_t{lastRaisedRate_} * 4) * 2 / 10);
+        referenceReady_ = true;
+    }
+    growthSteps_ = 0;
+    if (moreFec) {
+        // New parity packets take their place from the picture.
+        const uint32_t before = lastFec_.data ? lastFec_.parity * 115u / lastFec_.data + 115 : 100;
+        ratio.denominator *= 10;
+        ratio.numerator = ratio.denominator * before / (parity * 115 / data + 115);
+    }
+    lastFec_ = {mode.video.fecData, mode.video.fecParity};
+    if (stream.profile->Scale(ratio.numerator, ratio.denominator, mode)) Apply(stream, mode, true);
+    lastLossDecision_ = now;
+}
+
+void tArsController::StepFec() {
+    streams_.ForEach([&](uint32_t id, tArsStream& stream) {
+        if (!stream.profile || !stream.profile->IsVideo() || !stream.control) return;
+        tArsParticipant::FecRequest strongest{5, 0};
+        bool asked = false;
+        participants_.ForEach([&](uint32_t, tArsParticipant& participant) {
+            const auto* const request = participant.GetFecRequest(id);
+            if (!request) return;
+            asked = true;
+            if (request->data != 0 &&
+                request->parity * strongest.data > strongest.parity * request->data) {
+                strongest = *request;
+            }
+        });
+        tArsMode mode;
+        if (!asked || !stream.control->GetCurrentMode(mode)) return;
+        if (mode.video.fecParity == strongest.parity &&
+            (strongest.parity == 0 || mode.video.fecData == strongest.data)) {
+            return;
+        }
+        mode.video.fecData = strongest.data;
+        mode.video.fecParity = strongest.parity;
+        Apply(stream, mode);
+    });
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+
+#include "ars/ars_participant.h"
+#include "ars/ars_random.h"
+#include "ars/ars_slots.h"
+#include "ars/ars_stream.h"
+
+// Decides on the rates of all streams of one sender. It holds a rate for 20 to 30 s and cuts it
+// when a participant has problems; then it raises it, waits at least 4 s for what the participants
+// say, and goes on or back. Video streams also move in small steps between these decisions.
+class tArsController {
+public:
+    tArsController(tArsSlots<tArsStream>& streams, tArsSlots<tArsParticipant>& participants,
+                   uint32_t now, tLog* log);
+
+    void Step(uint32_t now);
+    // The packet FEC that video receivers ask for.
+    void StepFec();
+    // After the allowed range or an encoder changed.
+    void Reevaluate(uint32_t now);
+    void ApplyRate(uint32_t now, uint32_t rate);
+    uint32_t GetCurrentRate() const;
+
+    bool IsRising() const { return state_ == State::RateUp; }
+    void NoteInterruption(uint32_t now) { lastInterruption_ = now; }
+    void ResetGrowth();
+
+private:
+    enum class State { OnHold, RateUp };
+
+    void SetState(uint32_t now, State state);
+    void StepOnHold(uint32_t now);
+    void StepRateUp(uint32_t now);
+    void StepStream(uint32_t now, tArsStream& stream);
+    void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
+    void Reduce(uint32_t now, tArsStream& stream, tArsMode& mode, tArsStream::Ratio ratio);
+
+    bool RaiseRates(bool remember);
+    void RestoreModes();
+    template <class Choose>
+    void SplitRate(uint32_t rate, Choose choose);
+    void Apply(tArsStream& stream, const tArsMode& mode, bool log = false);
+    uint32_t NextPeriod(uint32_t rate);
+
+    tArsSlots<tArsStream>& streams_;
+    tArsSlots<tArsParticipant>& participants_;
+    tLog* const log_;
+    tArsRandom random_;
+
+    State state_ = State::OnHold;
+    uint32_t stateTime_;
+    uint32_t holdPeriod_;
+    uint32_t lastInterruption_ = 0;
+
+    // How the last losses came about; what is above the reference rate is tried more slowly.
+    uint32_t referenceRate_ = 0;
+    bool referenceReady_ = false;
+    uint32_t lastRaisedRate_ = 0;
+    uint32_t growthSteps_ = 0;
+    uint32_t lastLossDecision_ = 0;
+    tArsParticipant::FecRequest lastFec_{0, 0};
+};

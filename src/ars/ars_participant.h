@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "ars/ars_stream.h"
+#include "ars/jitter_analyzer.h"
+#include "ars/rate_analyzer.h"
+#include "ars/round_trip_analyzer.h"
+
+// Who is told that a participant's next feedback report is due.
+class tiArsParticipantControl {
+public:
+    virtual void OnReportDue(uint32_t now, uint32_t participant) = 0;
+
+protected:
+    ~tiArsParticipantControl() = default;
+};
+
+// A remote receiver: what its feedback says about the way to it.
+class tArsParticipant {
+public:
+    struct FecRequest {
+        uint8_t data;
+        uint8_t parity;
+    };
+    struct State {
+        uint32_t roundTrip;
+        uint32_t reportTrip;
+        uint32_t episodes;
+        uint32_t rateProblems;
+    };
+
+    explicit tArsParticipant(uint32_t now) : rate_(now) {}
+
+    // `rising`: the controller has just raised the rate, and wants to know how that went.
+    void OnAudioFeedback(uint32_t now, uint32_t id, uint32_t streamId, const tArsStream& stream,
+                         const tArsFeedbackRecord& record, bool rising, tLog* log);
+    void OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
+                         const tArsFeedbackRecord& record);
+
+    bool HasProblem() const { return problem_; }
+    void ClearProblems();
+    uint32_t GetRecommendedRate() const { return rate_.GetReceivedRate(); }
+    uint32_t GetFeedbackCount() const { return feedbackCount_; }
+    const FecRequest* GetFecRequest(uint32_t streamId) const;
+    State GetState() const;
+
+    void OnStateChange(bool rising);  // of the controller
+    void RestartRate(uint32_t now) { rate_.Restart(now); }
+
+    tiArsParticipantControl* control = nullptr;
+    uint32_t fastReports = 0;  // left
+    uint32_t lastReport = 0;
+    uint32_t reportPeriod = 0;
+
+private:
+    bool MeasureRoundTrip(uint32_t now, const tArsStream& stream, const tArsFeedbackRecord& record,
+                          uint32_t& sentRate);
+    void OnLoss(tArsStream& stream, bool measured);
+    void OnNoLoss(uint32_t now, tArsStream& stream);
+
+    tRateAnalyzer rate_;
+    tJitterAnalyzer jitter_;
+    tRoundTripAnalyzer roundTrip_;
+    bool inEpisode_ = false;  // of bursts of losses
+    uint32_t episodes_ = 0;
+    bool problem_ = false;
+    uint32_t feedbackCount_ = 0;  // since the controller's last change
+    std::map<uint32_t, FecRequest> fecRequests_;
+};

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "ars/ars_profile.h"
+#include "ars/loss_stat_collector.h"
+
+// The encoder behind a stream. False: there is none.
+class tiArsStreamControl {
+public:
+    virtual bool ApplyMode(const tArsMode& mode) = 0;
+    virtual bool GetCurrentMode(tArsMode& mode) = 0;
+    virtual bool GetLossReport(const tArsFeedbackRecord& record,
+                               tLossStatCollector::Match& match) = 0;
+    virtual void RequestRefresh() = 0;
+
+protected:
+    ~tiArsStreamControl() = default;
+};
+
+// One stream whose rate is adapted, with what its analyzers and the controller remember of it.
+struct tArsStream {
+    explicit tArsStream(uint32_t) {}
+
+    bool on = false;
+    std::unique_ptr<tiArsProfile> profile;
+    tiArsStreamControl* control = nullptr;
+
+    // Of the last video record.
+    bool feedbackSeen = false;
+    uint16_t lastSequence = 0;
+    uint16_t lastLost = 0;
+
+    uint32_t feedbackCount = 0;  // since the last change
+    uint32_t lastChange = 0;
+    uint32_t changePeriod = 2000;
+
+    // A cut that the next step makes.
+    struct Ratio {
+        uint32_t numerator;
+        uint32_t denominator;
+    };
+    std::optional<Ratio> reduction;
+    uint32_t lastRampCut = 0;
+    uint32_t roundTripPeriod = 200;
+
+    std::optional<tArsMode> saved;  // before a step up
+
+    bool IsAdapted() const { return on && profile && control; }
+};
