@@ -7,11 +7,15 @@
 
 #include "base/codec_types.h"
 #include "base/log.h"
+#include "video/receive/decoder.h"
 
 namespace {
 
 const tVideoCodecDescriptor kBuiltinVideoCodecs[] = {
-    {.codecType = CT_VIDEO_H264, .payloadType = 35, .name = "TAVREL H.264"},
+    {.codecType = CT_VIDEO_H264,
+     .payloadType = 35,
+     .name = "TAVREL H.264",
+     .createDecoder = tDecoder::Create},
 };
 
 template <class Codec>

@@ -1,0 +1,120 @@
+#include "video/receive/decoder.h"
+
+#include <span>
+#include <utility>
+
+#include "base/log.h"
+#include "video/library_format.h"
+
+std::unique_ptr<tiVideoDecoder> tDecoder::Create(const tVideoCodecDescriptor& descriptor,
+                                                 tLog* log) {
+    std::unique_ptr<tDecoder> decoder(new tDecoder(descriptor, log));
+    return decoder->handle_ && decoder->Open() ? std::move(decoder) : nullptr;
+}
+
+tDecoder::tDecoder(const tVideoCodecDescriptor& descriptor, tLog* log)
+    : descriptor_(descriptor), log_(log) {
+    tVcDecoderHandle* handle = nullptr;
+    if (!Check(VcDecCreate(&handle, tVcCodecType::H264), "create decoder")) return;
+    handle_.reset(handle);
+    const uint32_t options = kVcOptionRtpPayloads | kVcOptionLowDelay;
+    Check(VcDecSetSettings(handle, &options), "set decoder settings");
+}
+
+bool tDecoder::Check(tVcResult result, const char* what) const {
+    if (result == tVcResult::Ok) return true;
+    LogPrintfSafe(log_, kLogErrors, "TvVDec [%p]: Can't %s, err = %X",
+                  static_cast<const void*>(this), what, static_cast<uint32_t>(result));
+    return false;
+}
+
+bool tDecoder::Open() {
+    hasKeyPicture_ = false;
+    return Check(VcDecOpen(handle_.get()), "open decoder");
+}
+
+void tDecoder::Reset() {
+    packet_ = nullptr;
+    last_.reset();
+    Open();
+}
+
+bool tDecoder::GetParams(tVideoDecoderParams& params) {
+    tVcImageFormat format;
+    tVcPostfilterSettings filters;
+    if (!Check(VcDecGetDestFormat(handle_.get(), &format), "get dest image format") ||
+        !Check(VcDecGetPostfilter(handle_.get(), &filters), "get decoder flags")) {
+        return false;
+    }
+    params = {.format = FromLibraryFormat(format),
+              .deblock = filters.deblocking,
+              .dering = filters.deringing,
+              .keepState = keepState_};
+    return true;
+}
+
+bool tDecoder::SetParams(const tVideoDecoderParams& params) {
+    if (params.format) {
+        const tVcImageFormat format = ToLibraryFormat(*params.format);
+        if (!Check(VcDecSetDestFormat(handle_.get(), &format), "set dest image format"))
+            return false;
+    }
+    if ((params.deblock || params.dering) && !SetPostfilter(params)) return false;
+    keepState_ = params.keepState.value_or(keepState_);
+    return true;
+}
+
+bool tDecoder::SetPostfilter(const tVideoDecoderParams& params) {
+    tVcPostfilterSettings filters;
+    if (!Check(VcDecGetPostfilter(handle_.get(), &filters), "get postfilter settings"))
+        return false;
+    filters.deblocking = params.deblock.value_or(filters.deblocking);
+    filters.deringing = params.dering.value_or(filters.deringing);
+    return Check(VcDecSetPostfilter(handle_.get(), &filters), "set postfilter settings");
+}
+
+bool tDecoder::DecodeRTP(const RTP_Packet& packet) {
+    if (packet.payloadSize == 0) return false;
+    afterLoss_ = false;
+    if (last_ && !keepState_) {
+        afterLoss_ = packet.sequence != static_cast<uint16_t>(last_->sequence + 1);
+        if (packet.rtpTimestamp != last_->timestamp && !last_->endsPicture) {
+            LogPrintfSafe(log_, kLogWarnings, "TvVDec [%p]: tDecoder::RetrieveFrame: Reset decoder",
+                          static_cast<void*>(this));
+            if (!Open()) return false;
+        }
+    }
+    last_ = Position{packet.rtpTimestamp, packet.sequence, packet.marker != 0};
+    packet_ = &packet;
+    consumed_ = 0;
+    return true;
+}
+
+bool tDecoder::RetrieveFrame(Picture& picture) {
+    if (!packet_) return false;
+    const std::span<const uint8_t> payload(packet_->payload, packet_->payloadSize);
+    const tVcDecInput input{.data = payload.subspan(consumed_),
+                            .time_ms = static_cast<uint32_t>(packet_->mediaTimestamp),
+                            // What is left of a payload has nothing missing before it.
+                            .after_loss = afterLoss_ && consumed_ == 0,
+                            .ends_picture = packet_->marker != 0};
+    tVcDecOutput output;
+    const tVcResult result = VcDecDecode(handle_.get(), input, output);
+    consumed_ += output.consumed;
+    if (result != tVcResult::Ok || consumed_ >= payload.size()) packet_ = nullptr;
+    if (result != tVcResult::Ok) {
+        if (result != tVcResult::NoPicture) Check(result, "decode bitstream");
+        return false;
+    }
+
+    tVcImageFormat format;
+    if (!Check(VcDecGetDestFormat(handle_.get(), &format), "get dest image format")) return false;
+    picture = {{}, output.time_ms, output.is_key};
+    static_cast<tImageFormat&>(picture.view) = FromLibraryFormat(format);
+    for (size_t i = 0; i < picture.view.plane.size(); ++i) {
+        if (i == 0 || format.offset[i] != 0)
+            picture.view.plane[i] = output.picture + format.offset[i];
+    }
+    hasKeyPicture_ |= output.is_key;
+    return true;
+}

@@ -1,0 +1,318 @@
+#include "video/receive/participant_sink.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/codec_types.h"
+#include "perf/perf_monitor.h"
+#include "platform/cpu_time.h"
+
+namespace {
+
+constexpr uint32_t kRenderDelayStep = 4;
+constexpr int32_t kRenderDelayTolerance = 40;
+
+bool IsVideo(const RTP_Packet& packet) {
+    return GetCodecKind(packet.codecType) == CodecKind::Video;
+}
+
+template <typename T>
+void Take(std::optional<T>& to, const std::optional<T>& from) {
+    if (from) to = from;
+}
+
+}  // namespace
+
+tParticipantSink::tParticipantSink(uint32_t id, std::shared_ptr<tVideoReceiveContext> context)
+    : id_(id), context_(std::move(context)), buffer_(context_->clock) {
+    requests_.type = RTCP_Packet::kRtpFeedback;
+    requests_.format = RTCP_Packet::kGenericNack;
+}
+
+tParticipantSink::~tParticipantSink() = default;
+
+bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
+    tPooledPacket copy = CopyToPool(context_->packets, packet);
+    bool taken = false;
+    {
+        const tLockGuard guard(bufferLock_);
+        stats_.CountPacket(context_->clock.TickMs(), packet);
+        taken = copy && (packet.isFec ? buffer_.PushParity(std::move(copy))
+                                      : buffer_.PushMedia(std::move(copy)));
+    }
+    if (!taken) {
+        LogPrintfSafe(context_->log.get(), kLogErrors,
+                      "Participant %u: Can't push packet PT=%u; SN=%u; TS=%u; SZ=%u", id_,
+                      packet.payloadType, packet.sequence,
+                      static_cast<uint32_t>(packet.mediaTimestamp), packet.payloadSize);
+    }
+    return taken;
+}
+
+bool tParticipantSink::ProcessDecode() {
+    taken_.clear();
+    streamRestarted_ = false;
+    {
+        const tLockGuard guard(decodeLock_);
+        FollowRenderDelay();
+        NoteBufferEvents();
+        DecodeDuePackets();
+    }
+    AnnounceFirstPicture();
+    ReportArrivals();
+    RequestPackets();
+    return !taken_.empty();
+}
+
+void tParticipantSink::FollowRenderDelay() {
+    const uint32_t present = renderDelay_;
+    const auto missing = static_cast<int32_t>(wantedRenderDelay_ - present);
+    if (missing > kRenderDelayTolerance) {
+        renderDelay_ = present + kRenderDelayStep;
+    } else if (missing < -kRenderDelayTolerance) {
+        renderDelay_ = present - std::min(present, kRenderDelayStep);
+    }
+}
+
+void tParticipantSink::NoteBufferEvents() {
+    tLockGuard guard(bufferLock_);
+    const bool restarted = buffer_.TakeRestarted();
+    if (buffer_.TakeGivenUp() || restarted) RequestIntra();
+    guard.unlock();
+    if (restarted) ResetDecoding();
+}
+
+void tParticipantSink::ResetDecoding() {
+    packet_.reset();
+    pending_.reset();
+    if (decoder_) decoder_->Reset();
+    streamRestarted_ = true;
+    const tLockGuard guard(infoLock_);
+    info_.timestamp = info_.shownAt = 0;
+}
+
+// One picture waits at most; while it does, nothing more is decoded.
+void tParticipantSink::DecodeDuePackets() {
+    for (;;) {
+        if (pending_) {
+            if (!ShowPicture()) return;
+        } else if (packet_) {
+            RetrievePicture();
+            if (!pending_) FinishPacket();
+        } else {
+            RebuildPackets();
+            if (!TakePacket()) return;
+            FeedDecoder();
+        }
+    }
+}
+
+// The session is called without the buffer's lock: its own thread may wait for that one.
+void tParticipantSink::RebuildPackets() {
+    tiAfterFecProcessor* const afterFec = context_->services.afterFec;
+    if (!afterFec) return;
+    tLockGuard guard(bufferLock_);
+    buffer_.Rebuild(context_->packets, rebuilt_);
+    guard.unlock();
+    for (tPooledPacket& packet : rebuilt_) {
+        if (!afterFec->ProcessAfterFEC(*packet) || !IsVideo(*packet)) continue;
+        guard.lock();
+        buffer_.PushMedia(std::move(packet));
+        guard.unlock();
+    }
+    rebuilt_.clear();
+}
+
+bool tParticipantSink::TakePacket() {
+    uint32_t due = 0;
+    {
+        const tLockGuard guard(bufferLock_);
+        packet_ = buffer_.Take(due);
+        if (buffer_.TakeGivenUp()) RequestIntra();
+    }
+    if (!packet_) return false;
+    timed_ = *packet_;
+    timed_.mediaTimestamp = due;
+    RTP_Packet& record = taken_.emplace_back(*packet_);
+    record.buffer = record.extension = record.payload = record.padding = nullptr;
+    const tLockGuard guard(infoLock_);
+    info_.payloadType = packet_->payloadType;
+    return true;
+}
+
+void tParticipantSink::FeedDecoder() {
+    if (packet_->codecType != codecType_ && SetCodecType(packet_->codecType))
+        streamRestarted_ = true;
+    if (!decoder_ || !decoder_->DecodeRTP(timed_)) FinishPacket();
+}
+
+bool tParticipantSink::SetCodecType(uint32_t type) {
+    tLog* const log = context_->log.get();
+    decoder_ = context_->codecs.CreateDecoder(type, log);
+    codecType_ = type;
+    {
+        const tLockGuard guard(infoLock_);
+        info_.codecType = decoder_ ? type : 0;
+    }
+    if (!decoder_) {
+        LogPrintfSafe(log, kLogErrors,
+                      "Participant %u: tParticipantSink::SetCodecType: Codec creation failed, "
+                      "codec type %s(%X)",
+                      id_, GetCodecTypeName(type), type);
+        return false;
+    }
+    if (!decoder_->SetParams(decoderParams_)) {
+        LogPrintfSafe(log, kLogErrors,
+                      "Participant %u: tParticipantSink::SetCodecType: Can't set decoder params",
+                      id_);
+    }
+    LogPrintfSafe(log, kLogWarnings,
+                  "Participant %u: tParticipantSink::SetCodecType: Codec type is changed to %s(%X)",
+                  id_, GetCodecTypeName(type), type);
+    return true;
+}
+
+bool tParticipantSink::Retrieve(tiVideoDecoder::Picture& picture) {
+    const int64_t cpu = GetThreadCpuTicks();
+    const int64_t wall = GetPerfCounter();
+    if (!decoder_->RetrieveFrame(picture)) return false;
+    if (const auto monitor = tPerfMonitor::Instance()) {
+        monitor->ReportDecodeFormat(this, 0);
+        monitor->ReportDecodeTime(this, static_cast<uint64_t>(GetThreadCpuTicks() - cpu),
+                                  static_cast<uint64_t>(GetPerfCounter() - wall));
+    }
+    return true;
+}
+
+void tParticipantSink::RetrievePicture() {
+    tiVideoDecoder::Picture picture;
+    while (!pending_ && Retrieve(picture)) {
+        if (picture.key) wantsIntra_ = false;
+        const tLockGuard guard(bufferLock_);
+        stats_.CountPicture(context_->clock.TickMs(), picture.key);
+        if (picture.key && hideKeyPictures_) continue;
+        pending_ = {picture.view, picture.timestamp, buffer_.ToRtpTime(picture.timestamp)};
+    }
+}
+
+// False: it isn't due yet.
+bool tParticipantSink::ShowPicture() {
+    const uint32_t now = context_->clock.TickMs();
+    const uint32_t due = pending_->presentation + renderDelay_;
+    if (static_cast<int32_t>(now - due) < 0) return false;
+
+    const PendingPicture picture = *std::exchange(pending_, std::nullopt);
+    if (const tImageFormat& format = picture.view; format != format_) {
+        format_ = format;
+        SetImageFormat(format);
+        LogPrintfSafe(context_->log.get(), kLogWarnings,
+                      "Participant %u: tParticipantSink::CheckImageFormatChanged: Frame format "
+                      "changed to size(%u,%u); fmt=%u",
+                      id_, format.width, format.height, format.format);
+    }
+    NotifyFrameReady({picture.view, picture.presentation});
+    const tLockGuard guard(infoLock_);
+    info_.timestamp = picture.timestamp;
+    info_.shownAt = now;
+    return true;
+}
+
+void tParticipantSink::FinishPacket() {
+    const tLockGuard guard(bufferLock_);
+    buffer_.Retire(std::move(packet_));
+}
+
+void tParticipantSink::AnnounceFirstPicture() {
+    tLockGuard guard(decodeLock_);
+    if (!firstPicture_ || format_.width == 0) return;
+    const FirstPictureCallback callback = std::exchange(firstPicture_, nullptr);
+    const tImageFormat format = format_;
+    guard.unlock();
+    callback(format.width, format.height);
+}
+
+void tParticipantSink::ReportArrivals() {
+    tiVideoArrivalListener* const arrivals = context_->services.arrivals;
+    if (!arrivals || taken_.empty()) return;
+    arrivals->OnPacketsTaken(taken_);
+    const RTP_Packet& last = taken_.back();
+    if (streamRestarted_) arrivals->OnStreamRestarted(last.streamKey, last.participantKey);
+}
+
+void tParticipantSink::RequestPackets() {
+    {
+        const tLockGuard guard(bufferLock_);
+        buffer_.CollectRequests(requests_.nacks);
+    }
+    if (!requests_.nacks.empty() && context_->services.feedback)
+        context_->services.feedback->SendRtcpFeedback(id_, requests_);
+}
+
+bool tParticipantSink::SetParams(const tVideoParticipantParams& params) {
+    if (params.renderDelay) wantedRenderDelay_ = *params.renderDelay;
+    if (params.rtxJBDelay) {
+        const tLockGuard guard(bufferLock_);
+        buffer_.SetRtxJBDelay(*params.rtxJBDelay);
+    }
+    const bool ofDecoder = params.format || params.deblock || params.dering || params.keepState;
+    if (!ofDecoder && !params.hideKeyPictures) return true;
+
+    const tLockGuard guard(decodeLock_);
+    hideKeyPictures_ = params.hideKeyPictures.value_or(hideKeyPictures_);
+    if (!ofDecoder) return true;
+    Take(decoderParams_.format, params.format);
+    Take(decoderParams_.deblock, params.deblock);
+    Take(decoderParams_.dering, params.dering);
+    Take(decoderParams_.keepState, params.keepState);
+    pending_.reset();  // its samples lie in the decoder
+    return !decoder_ || decoder_->SetParams(params);
+}
+
+tVideoParticipantParams tParticipantSink::GetParams() {
+    tVideoParticipantParams params;
+    {
+        const tLockGuard guard(decodeLock_);
+        static_cast<tVideoDecoderParams&>(params) = decoderParams_;
+        if (decoder_) decoder_->GetParams(params);
+        params.hideKeyPictures = hideKeyPictures_;
+    }
+    params.renderDelay = renderDelay_;
+    const tLockGuard guard(bufferLock_);
+    params.rtxJBDelay = buffer_.GetRtxJBDelay();
+    return params;
+}
+
+tVideoParticipantInfo tParticipantSink::GetInfo() {
+    const tLockGuard guard(infoLock_);
+    tVideoParticipantInfo info = info_;
+    info.needsIntra = info.codecType != 0 && wantsIntra_;
+    return info;
+}
+
+tVideoParticipantStats tParticipantSink::GetStatistics() {
+    const tLockGuard guard(bufferLock_);
+    return {.totals = stats_.GetTotals(),
+            .repair = buffer_.GetCounters(),
+            .rates = stats_.GetRates(context_->clock.TickMs()),
+            .jitter = stats_.GetJitterMs(),
+            .retransmitHold = buffer_.Hold(),
+            .bufferedSpan = buffer_.GetBufferedSpan()};
+}
+
+void tParticipantSink::ResetStatistics() {
+    const tLockGuard guard(bufferLock_);
+    stats_.Reset();
+    buffer_.ResetLossCounters();
+}
+
+void tParticipantSink::SetFirstPictureCallback(FirstPictureCallback callback) {
+    const tLockGuard guard(decodeLock_);
+    firstPicture_ = std::move(callback);
+}
+
+void tParticipantSink::Reset() {
+    LogPrintfSafe(context_->log.get(), kLogWarnings, "Participant %u: tParticipantSink::Reset",
+                  id_);
+    const tLockGuard guard(bufferLock_);
+    buffer_.Restart();
+}

@@ -1,0 +1,52 @@
+#include "video/receive/playout_margin.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr float kDrift = 0.001f;       // what the expected arrival gives way for each late packet
+constexpr double kFallPerMs = 0.0005;  // of media time
+
+// What the margin grows by, as a share of it, for a packet that needed so much of it.
+float Growth(double needed, double mediaMs) {
+    if (needed > 1.0) return 0.03f;
+    if (needed > 0.8) return 0.015625f;
+    if (needed > 0.5) return 0;
+    return -static_cast<float>(std::clamp(mediaMs * kFallPerMs, 0.0, 0.9));
+}
+
+}  // namespace
+
+void tPlayoutMargin::Start(uint32_t timestamp, uint32_t arrival) {
+    timestamp_ = timestamp;
+    arrival_ = arrival;
+    lateness_ = 0;
+    margin_ = kFirstMargin;
+}
+
+tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arrival,
+                                              float least) const {
+    const double mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90.0;
+    const double early = mediaMs - static_cast<int32_t>(arrival - arrival_) - lateness_;
+    const float growth = Growth(-early / margin_, mediaMs);
+
+    float margin = margin_;
+    float delay = static_cast<float>(early + (1 + growth) * margin);
+    if (delay < least) {
+        delay = least;
+        margin = static_cast<float>(least - early);
+    }
+    const double drifted = early + kDrift * margin_;
+    return {.delay = delay,
+            .margin = drifted > 0 ? delay : (growth + 1 - kDrift) * margin,
+            .timestamp = timestamp,
+            .arrival = arrival,
+            .lateness = std::max(-drifted, 0.0)};
+}
+
+void tPlayoutMargin::Follow(const Plan& plan) {
+    timestamp_ = plan.timestamp;
+    arrival_ = plan.arrival;
+    lateness_ = plan.lateness;
+    margin_ = plan.margin;
+}

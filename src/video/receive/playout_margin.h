@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+
+// How long a packet waits after its arrival so that playing stays even although packets come
+// unevenly. It follows jitter up at once and down within seconds. Its owner's lock guards it.
+class tPlayoutMargin {
+public:
+    // For one packet. Follow makes its figures those that the next packets are measured by.
+    struct Plan {
+        float delay = 0;  // ms from its arrival
+        float margin = 0;
+        uint32_t timestamp = 0;
+        uint32_t arrival = 0;
+        double lateness = 0;
+    };
+
+    void Start(uint32_t timestamp, uint32_t arrival);
+
+    // `timestamp` in 90 kHz, `arrival` as a tick in ms, the delay at least `least`.
+    Plan MakePlan(uint32_t timestamp, uint32_t arrival, float least) const;
+    void Follow(const Plan& plan);
+
+private:
+    static constexpr float kFirstMargin = 40;
+
+    // The last packet followed, and how much later than expected it came.
+    uint32_t timestamp_ = 0;
+    uint32_t arrival_ = 0;
+    double lateness_ = 0;
+    float margin_ = kFirstMargin;
+};

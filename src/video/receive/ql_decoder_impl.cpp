@@ -1,0 +1,86 @@
+#include "video/receive/ql_decoder_impl.h"
+
+#include <utility>
+
+#include "base/codec_types.h"
+
+tQLDecoderImpl::tQLDecoderImpl(const tVideoReceiveServices& services, const Clock& clock)
+    : context_(std::make_shared<tVideoReceiveContext>(services, clock)) {}
+
+tQLDecoderImpl::~tQLDecoderImpl() {
+    RemoveAllParticipants();
+}
+
+std::shared_ptr<tParticipantSink> tQLDecoderImpl::RegisterParticipant(uint32_t id) {
+    const tLockGuard guard(lock_);
+    std::shared_ptr<tParticipantSink>& participant = participants_[id];
+    const bool isNew = !participant;
+    if (isNew) participant = std::make_shared<tParticipantSink>(id, context_);
+    LogPrintfSafe(context_->log.get(), kLogWarnings,
+                  isNew ? "Decoder: tQLDecoderImpl::RegisterParticipant: New participant %u is "
+                          "registered"
+                        : "Decoder: tQLDecoderImpl::RegisterParticipant: participant %u is already "
+                          "registered",
+                  id);
+    return participant;
+}
+
+void tQLDecoderImpl::RemoveParticipant(uint32_t id) {
+    tLockGuard guard(lock_);
+    const auto found = participants_.extract(id);
+    guard.unlock();
+    if (!found) return;
+    found.mapped()->Close();
+    LogPrintfSafe(context_->log.get(), kLogWarnings,
+                  "Decoder: tQLDecoderImpl::OnDeleteSink: Participant %u is deleted", id);
+}
+
+void tQLDecoderImpl::RemoveAllParticipants() {
+    for (const uint32_t id : GetParticipantList()) RemoveParticipant(id);
+}
+
+std::shared_ptr<tParticipantSink> tQLDecoderImpl::GetParticipant(uint32_t id) const {
+    const tLockGuard guard(lock_);
+    const auto found = participants_.find(id);
+    return found == participants_.end() ? nullptr : found->second;
+}
+
+std::vector<uint32_t> tQLDecoderImpl::GetParticipantList() const {
+    const tLockGuard guard(lock_);
+    std::vector<uint32_t> ids;
+    for (const auto& [id, participant] : participants_) ids.push_back(id);
+    return ids;
+}
+
+bool tQLDecoderImpl::PushMediaPacket(const RTP_Packet& packet) {
+    tLog* const log = context_->log.get();
+    if (!packet.isFec && GetCodecKind(packet.codecType) != CodecKind::Video) {
+        LogPrintfSafe(log, kLogErrors,
+                      "Decoder: tQLDecoderImpl::PushMediaPacket: Check media packet failed");
+        return false;
+    }
+    const std::shared_ptr<tParticipantSink> participant = GetParticipant(packet.source);
+    if (!participant) {
+        LogPrintfSafe(log, kLogErrors,
+                      "Decoder: tQLDecoderImpl::PushMediaPacket: Can't find participant to push "
+                      "packet");
+        return false;
+    }
+    return participant->PushPacket(packet);
+}
+
+bool tQLDecoderImpl::ProcessDecode() {
+    {
+        const tLockGuard guard(lock_);
+        for (const auto& [id, participant] : participants_) step_.push_back(participant);
+    }
+    bool decoded = false;
+    for (const auto& participant : step_) decoded |= participant->ProcessDecode();
+    step_.clear();
+    return decoded;
+}
+
+void tQLDecoderImpl::ResetParticipants() {
+    for (const uint32_t id : GetParticipantList())
+        if (const auto participant = GetParticipant(id)) participant->Reset();
+}

@@ -1,0 +1,281 @@
+#include "video/receive/video_rx_buffer.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace {
+
+constexpr uint16_t kWindow = 300;  // how far from the highest number a packet still belongs to it
+constexpr uint32_t kFarPacketsOfNewStream = 3;
+constexpr int32_t kLargestJumpMs = 3000;
+// Senders keep what they sent for a second: a longer hole is never filled.
+constexpr uint32_t kLongestHole = 1000 * 90;
+constexpr uint32_t kSilenceMs = 60000;
+constexpr uint32_t kOldStreamMs = 8000;
+// At the start nobody knows yet how uneven the line is, and the first packets are those of a key
+// picture: the ones that overtook others wait for them.
+constexpr uint32_t kPacketsToStart = 3;
+constexpr uint32_t kStartMs = 100;
+constexpr float kLeastDelay = 40;
+constexpr float kMostDelay = 2000;
+constexpr uint32_t kLongestParityWait = 400;
+
+uint32_t Timestamp(const RTP_Packet& packet) {
+    return static_cast<uint32_t>(packet.mediaTimestamp);
+}
+
+// Positive when `a` comes after `b`.
+int Distance(uint16_t a, uint16_t b) {
+    return static_cast<int16_t>(a - b);
+}
+
+// The parity packets' time counts 1/8000 s.
+uint32_t ParityTime(uint32_t tick) {
+    return tick * 8;
+}
+
+// Came after packets behind it, so its arrival says nothing about the line's delay.
+bool IsLate(const RTP_Packet& packet) {
+    return packet.retransmitted || packet.recovered;
+}
+
+void AddRequests(std::vector<RTCP_Nack>& requests, uint16_t first, uint16_t end) {
+    for (uint16_t sequence = first; sequence != end; ++sequence) {
+        const uint16_t offset = requests.empty() ? 0 : sequence - requests.back().pid;
+        if (offset >= 1 && offset <= 16) {
+            requests.back().blp |= static_cast<uint16_t>(1u << (offset - 1));
+        } else {
+            requests.push_back({sequence, 0});
+        }
+    }
+}
+
+}  // namespace
+
+void tVideoRxBuffer::Clear() {
+    while (RTP_Packet* const packet = queue_.Pop()) FreeBlock(packet);
+    while (RTP_Packet* const packet = history_.Pop()) FreeBlock(packet);
+    parity_.Reset();
+    parityWait_ = parityHold_ = 0;
+}
+
+void tVideoRxBuffer::Restart() {
+    const uint32_t now = clock_.TickMs();
+    if (started_) {
+        oldStream_ =
+            OldStream{now, static_cast<uint16_t>(taken_ - kWindow), highest_, lastTimestamp_};
+    }
+    Clear();
+    retransmission_.Restart();
+    started_ = playing_ = false;
+    farPackets_ = 0;
+    takenArrival_ = now;
+    ++counters_.restarts;
+    restarted_ = true;
+}
+
+bool tVideoRxBuffer::IsOfOldStream(const RTP_Packet& packet, uint32_t now) {
+    if (!oldStream_) return false;
+    if (now - oldStream_->since > kOldStreamMs) {
+        oldStream_.reset();
+        return false;
+    }
+    return Distance(packet.sequence, oldStream_->first) >= 0 &&
+           Distance(packet.sequence, oldStream_->last) <= 0 &&
+           oldStream_->timestamp - Timestamp(packet) <= kOldStreamMs * 90;
+}
+
+bool tVideoRxBuffer::PushMedia(tPooledPacket packet) {
+    const uint32_t now = clock_.TickMs();
+    if (IsOfOldStream(*packet, now)) return false;
+    packet->arrivalTime = now;
+    packet->retransmitted = 0;
+    packet->nackTime = 0;
+    if (!started_) return Start(std::move(packet), now);
+
+    // Signed: late packets have earlier timestamps.
+    const int32_t media = static_cast<int32_t>(Timestamp(*packet) - lastTimestamp_) / 90;
+    const auto elapsed = static_cast<int32_t>(now - lastArrival_);
+    if (std::abs(int64_t{elapsed} - media) > kLargestJumpMs) {
+        if (!packet->recovered) Restart();
+        return false;
+    }
+    const int ahead = Distance(packet->sequence, highest_);
+    if (std::abs(ahead) >= kWindow) return !packet->recovered && PushFar();
+    farPackets_ = 0;
+    return ahead > 0 ? PushAhead(std::move(packet), now) : PushLate(std::move(packet), now);
+}
+
+bool tVideoRxBuffer::PushParity(tPooledPacket packet) {
+    if (!started_ || std::abs(Distance(packet->fecSnBase, highest_)) >= kWindow) return false;
+    return parity_.Push(std::move(packet), ParityTime(clock_.TickMs()));
+}
+
+bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
+    started_ = true;
+    startedAt_ = now;
+    highest_ = packet->sequence;
+    taken_ = highest_ - 1;
+    lastArrival_ = now;
+    lastTimestamp_ = Timestamp(*packet);
+    margin_.Start(lastTimestamp_, now);
+    return Insert(std::move(packet));
+}
+
+bool tVideoRxBuffer::PushFar() {
+    if (++farPackets_ == kFarPacketsOfNewStream) Restart();
+    return false;
+}
+
+bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
+    const bool hole = packet->sequence != static_cast<uint16_t>(highest_ + 1);
+    const int32_t media = static_cast<int32_t>(Timestamp(*packet) - lastTimestamp_);
+    const bool tooFar = static_cast<uint16_t>(packet->sequence - taken_) > kQueue;
+    if (tooFar || (hole && media > static_cast<int32_t>(kLongestHole))) {
+        if (packet->recovered) return false;
+        Restart();
+        return Start(std::move(packet), now);
+    }
+    highest_ = packet->sequence;
+    lastArrival_ = now;
+    lastTimestamp_ = Timestamp(*packet);
+    return Insert(std::move(packet));
+}
+
+bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {
+    const uint16_t sequence = packet->sequence;
+    if (Distance(sequence, taken_) <= 0) {
+        if (playing_) return false;
+        taken_ = sequence - 1;  // the stream began earlier than its first arrival
+    }
+    const RTP_Packet* const follower = Follower(sequence);
+    if (!follower) return false;
+    packet->arrivalTime = follower->arrivalTime;
+    packet->nackTime = follower->nackTime;
+    if (packet->recovered) return Insert(std::move(packet));
+
+    packet->retransmitted = 1;
+    const uint32_t requestedAt = packet->nackTime;
+    const uint32_t sinceFollower = now - packet->arrivalTime;
+    if (!Insert(std::move(packet))) return false;
+    ++counters_.resent;
+    retransmission_.OnAnswer(now, requestedAt ? std::optional(now - requestedAt) : std::nullopt,
+                             sinceFollower);
+    return true;
+}
+
+bool tVideoRxBuffer::Insert(tPooledPacket packet) {
+    if (!queue_.PushSorted(packet.get())) return false;
+    counters_.rebuilt += packet.release()->recovered;
+    return true;
+}
+
+RTP_Packet* tVideoRxBuffer::Follower(uint16_t sequence) const {
+    RTP_Packet* follower = nullptr;
+    for (uint32_t i = queue_.Size(); i > 0 && Distance(queue_[i - 1]->sequence, sequence) > 0; --i)
+        follower = queue_[i - 1];
+    return follower;
+}
+
+uint16_t tVideoRxBuffer::Gap() const {
+    return static_cast<uint16_t>(queue_.Front()->sequence - taken_ - 1);
+}
+
+uint32_t tVideoRxBuffer::Missing() const {
+    return queue_.IsEmpty() ? 0 : static_cast<uint16_t>(highest_ - taken_) - queue_.Size();
+}
+
+tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
+    if (!started_) return nullptr;
+    const uint32_t now = clock_.TickMs();
+    if (queue_.IsEmpty()) {
+        if (now - lastArrival_ > kSilenceMs) Restart();
+        return nullptr;
+    }
+    if (!playing_ && (queue_.Size() < kPacketsToStart || now - startedAt_ < kStartMs)) {
+        return nullptr;
+    }
+
+    const RTP_Packet& first = *queue_.Front();
+    const float least =
+        std::max({static_cast<float>(retransmission_.Hold()), parityHold_, kLeastDelay});
+    const tPlayoutMargin::Plan plan = margin_.MakePlan(Timestamp(first), first.arrivalTime, least);
+    if (plan.delay > kMostDelay) {
+        Restart();
+        return nullptr;
+    }
+    due = first.arrivalTime + static_cast<uint32_t>(plan.delay);
+    if (static_cast<int32_t>(now - due) < 0) return nullptr;
+    if (const uint16_t gap = Gap()) {
+        if (retransmission_.Wait(now, static_cast<uint32_t>(plan.delay)) ||
+            WaitForParity(now, due, plan.margin)) {
+            return nullptr;
+        }
+        counters_.lost += gap;
+        givenUp_ = true;
+    }
+
+    RememberParityWait();
+    if (!IsLate(first)) margin_.Follow(plan);
+    playing_ = true;
+    taken_ = first.sequence;
+    takenDue_ = due;
+    takenArrival_ = first.arrivalTime;
+    takenTimestamp_ = Timestamp(first);
+    return tPooledPacket(queue_.Pop());
+}
+
+// The rest of the missing packet's group may still be on its way.
+bool tVideoRxBuffer::WaitForParity(uint32_t now, uint32_t due, float margin) {
+    if (!parity_.IsActive(ParityTime(now)) || queue_.Size() > parity_.Span()) return false;
+    const uint32_t waited = std::min(now - due, kLongestParityWait);
+    parityWait_ = static_cast<float>(waited) + margin;
+    return waited < kLongestParityWait;
+}
+
+void tVideoRxBuffer::RememberParityWait() {
+    if (const float wait = std::exchange(parityWait_, 0.0f); wait > parityHold_)
+        parityHold_ += 0.15f * (wait - parityHold_);
+    parityHold_ = parityHold_ > kLeastDelay ? 0.98f * parityHold_ : 0;
+}
+
+void tVideoRxBuffer::Retire(tPooledPacket packet) {
+    if (restarted_) return;  // meanwhile: it is of the old stream
+    if (history_.IsFull()) FreeBlock(history_.Pop());
+    if (history_.PushSorted(packet.get())) packet.release();
+}
+
+void tVideoRxBuffer::Rebuild(tiAllocator& pool, std::vector<tPooledPacket>& rebuilt) {
+    rebuilt.clear();
+    if (!playing_ || queue_.IsEmpty() || Gap() == 0 ||
+        !parity_.IsActive(ParityTime(clock_.TickMs())))
+        return;
+    tPacketSinkFor sink([&](RTP_Packet& packet) {
+        if (tPooledPacket copy = CopyToPool(pool, packet)) rebuilt.push_back(std::move(copy));
+        return true;
+    });
+    parity_.Recover(static_cast<uint16_t>(taken_ + 1), history_, queue_, sink);
+}
+
+void tVideoRxBuffer::CollectRequests(std::vector<RTCP_Nack>& requests) {
+    requests.clear();
+    const uint32_t now = clock_.TickMs();
+    const bool missing = Missing() > 0;
+    retransmission_.Relax(now, missing);
+    if (!missing || retransmission_.Limit() == 0) return;
+
+    uint16_t expected = taken_ + 1;
+    for (uint32_t i = 0; i < queue_.Size(); ++i) {
+        RTP_Packet& packet = *queue_[i];
+        const uint16_t first = std::exchange(expected, packet.sequence + 1);
+        if (first == packet.sequence || Distance(highest_, first) >= kWindow) continue;
+        if (packet.nackTime && now - packet.nackTime < retransmission_.Interval()) continue;
+        packet.nackTime = std::max(now, 1u);  // 0: never asked for
+        AddRequests(requests, first, packet.sequence);
+    }
+}
+
+uint32_t tVideoRxBuffer::GetBufferedSpan() const {
+    return queue_.IsEmpty() ? 0 : lastArrival_ - takenArrival_;
+}

@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "base/codec_types.h"
+#include "support/allocation_counter.h"
+#include "video/receive/ql_decoder_impl.h"
+#include "video/receive/trace_codec.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
+    Channel() { decoder.GetCodecManager().Register(tTraceDecoder::Descriptor()); }
+
+    bool Push(uint32_t peer, uint32_t picture, bool key, uint32_t codec = kTraceCodec) {
+        tTracePayload payload{.picture = picture, .key = key};
+        std::array<uint8_t, 100> bytes{};
+        std::memcpy(bytes.data(), &payload, sizeof payload);
+        RTP_Packet packet;
+        packet.codecType = codec;
+        packet.payloadType = 100;
+        packet.source = peer;
+        packet.streamKey = 5;
+        packet.participantKey = 6;
+        packet.sequence = uint16_t(picture);
+        packet.mediaTimestamp = packet.rtpTimestamp = picture * 3600;
+        packet.marker = 1;
+        packet.payload = bytes.data();
+        packet.payloadSize = bytes.size();
+        return decoder.PushMediaPacket(packet);
+    }
+
+    // A picture every 40 ms, a decode step every 20.
+    void Play(uint32_t from, uint32_t to) {
+        for (uint32_t picture = from; picture < to; ++picture) {
+            Push(3, picture, picture % 10 == 0);
+            for (int i = 0; i < 2; ++i, clock.Advance(20)) decoder.ProcessDecode();
+        }
+    }
+
+    void OnFrameSourceParamsChanged(uint32_t, const tFrameSourceParams& params) override {
+        width = params.format.width;
+    }
+    void OnFrameSourceClosed() override { closed = true; }
+    void OnFrameReady(const tSourceFrame& frame) override {
+        ++count;
+        std::memcpy(&last, frame.picture.plane[0], sizeof last);
+    }
+    void OnPacketsTaken(std::span<const RTP_Packet> packets) override { taken += packets.size(); }
+    void OnStreamRestarted(uint32_t stream, uint32_t participant) override {
+        EXPECT_EQ(std::pair(stream, participant), std::pair(5u, 6u));
+        ++restarts;
+    }
+    bool SendRtcpFeedback(uint32_t, const RTCP_Packet&) override { return true; }
+
+    ManualClock clock;
+    tQLDecoderImpl decoder{{nullptr, this, this}, clock};
+    uint32_t width = 0;
+    bool closed = false;
+    uint32_t count = 0;
+    tTracePayload last;
+    size_t taken = 0;
+    uint32_t restarts = 0;
+};
+
+}  // namespace
+
+TEST(VideoParticipant, LivesFromRegistrationToTheLastReference) {
+    Channel channel;
+    EXPECT_FALSE(channel.Push(3, 0, true)) << "unknown";
+    const auto participant = channel.decoder.RegisterParticipant(3);
+    channel.decoder.RegisterParticipant(9);
+    EXPECT_EQ(channel.decoder.RegisterParticipant(3), participant);
+    EXPECT_THAT(channel.decoder.GetParticipantList(), ElementsAre(3, 9));
+    EXPECT_FALSE(channel.Push(3, 0, true, CT_G729)) << "sound";
+
+    std::pair<uint32_t, uint32_t> size;
+    participant->SetFirstPictureCallback([&](uint32_t w, uint32_t h) { size = {w, h}; });
+    participant->AddListener(&channel);
+    EXPECT_FALSE(participant->GetInfo().needsIntra);
+    channel.Play(0, 10);
+    EXPECT_EQ(size, std::pair(8u, 8u));
+    EXPECT_EQ(channel.width, 8u);
+    EXPECT_EQ(channel.taken, channel.count);
+    EXPECT_EQ(channel.restarts, 1u) << "the new codec";
+    EXPECT_EQ(participant->GetInfo().codecType, kTraceCodec);
+    EXPECT_EQ(participant->GetInfo().timestamp, channel.last.picture * 3600);
+    EXPECT_FALSE(participant->GetInfo().needsIntra);
+
+    channel.decoder.RemoveParticipant(3);
+    EXPECT_TRUE(channel.closed);
+    EXPECT_FALSE(channel.Push(3, 11, true));
+    EXPECT_EQ(participant->GetStatistics().totals.packets, 10u);
+}
+
+TEST(VideoParticipant, ShowsPicturesLaterWhenTheSoundIsLate) {
+    Channel channel;
+    const auto participant = channel.decoder.RegisterParticipant(3);
+    participant->AddListener(&channel);
+    channel.Play(0, 20);
+    const uint32_t behind = 19 - channel.last.picture;
+    tVideoParticipantParams params;
+    params.renderDelay = 240;
+    params.hideKeyPictures = true;
+    participant->SetParams(params);
+    channel.Play(20, 26);
+    EXPECT_EQ(participant->GetRenderDelay(), 48u);  // 4 ms a step
+    channel.Play(26, 100);
+    EXPECT_EQ(participant->GetRenderDelay(), 200u);
+    EXPECT_EQ(99 - channel.last.picture, behind + 5);
+    EXPECT_EQ(channel.count, 95 - behind - 8) << "without the key pictures from 20 on";
+
+    participant->Reset();
+    EXPECT_FALSE(participant->GetInfo().needsIntra);
+    channel.Play(100, 101);
+    EXPECT_TRUE(participant->GetInfo().needsIntra);
+    participant->RemoveListener(&channel);
+}
+
+TEST(VideoParticipant, AllocatesNothingForEachPicture) {
+    Channel channel;
+    const auto participant = channel.decoder.RegisterParticipant(3);
+    participant->AddListener(&channel);
+    channel.Play(0, 100);
+    const AllocationCounter counter;
+    channel.Play(100, 200);
+    EXPECT_EQ(counter.Count(), 0u);
+    participant->RemoveListener(&channel);
+}

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "video/receive/simulated_call.h"
+
+namespace {
+
+struct Case {
+    const char* name;
+    tLine line;
+    // Over ten calls of a minute: the mean share of pictures shown, in percent and at least; the
+    // longest freeze of all; the typical delay from camera to screen. Both in ms, at most.
+    double undamaged;
+    uint32_t freeze;
+    uint32_t delay;
+    tFecScheme parity = {};
+    uint32_t rtxJBDelay = 500;
+};
+
+class VideoCall : public testing::TestWithParam<Case> {};
+
+}  // namespace
+
+TEST_P(VideoCall, ComesThroughTheLine) {
+    const Case& expected = GetParam();
+    constexpr uint32_t kCalls = 10;
+    double undamaged = 0;
+    for (uint32_t seed = 1; seed <= kCalls; ++seed) {
+        tSimulatedCall call(expected.line, seed, expected.parity);
+        tVideoParticipantParams params;
+        params.rtxJBDelay = expected.rtxJBDelay;
+        call.Participant().SetParams(params);
+        call.Run(60'000);
+        undamaged += call.Undamaged() / kCalls;
+        EXPECT_LE(call.LongestFreeze(), expected.freeze) << seed;
+        EXPECT_LE(call.TypicalDelay(), expected.delay) << seed;
+    }
+    EXPECT_GE(undamaged, expected.undamaged);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Lines, VideoCall,
+    testing::Values(
+        Case{"Clean", {}, 99.9, 50, 80}, Case{"Loss5", {.loss = 0.05}, 99.5, 240, 160},
+        Case{"Loss10", {.loss = 0.1}, 99, 320, 210}, Case{"Bursts", {.burst = 5}, 99.9, 160, 80},
+        Case{"Jitter", {.jitter = 80}, 99.6, 100, 170},
+        Case{"Outage", {.outageAt = 20'000, .outage = 2000}, 96, 2350, 80},
+        Case{"ShortOutage", {.outageAt = 20'000, .outage = 700}, 99.9, 800, 80},
+        Case{"LongWayResent", {.delay = 100, .loss = 0.05}, 99, 300, 400},
+        Case{"LongWayParity", {.delay = 100, .loss = 0.05}, 97.5, 1500, 150, {4, 2, 0}, 0}),
+    [](const auto& tested) { return tested.param.name; });

@@ -1,0 +1,158 @@
+#include "video/receive/video_rx_buffer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Buffer {
+    ManualClock clock{0xFFFFFF00};  // close to the wrap on purpose
+    tRawPool pool{8488};
+    tVideoRxBuffer buffer{clock};
+    std::vector<RTCP_Nack> requests;
+
+    // Packets are 20 ms apart in media time.
+    bool Push(uint16_t sequence) { return Push(sequence, sequence * 1800u); }
+    bool Push(uint16_t sequence, uint32_t timestamp) {
+        RTP_Packet packet;
+        packet.sequence = sequence;
+        packet.mediaTimestamp = timestamp;
+        return buffer.PushMedia(CopyToPool(pool, packet));
+    }
+    bool PushParity(uint16_t sequence, uint16_t base, uint32_t size = 0) {
+        std::vector<uint8_t> payload(size);
+        RTP_Packet packet;
+        packet.isFec = 1;
+        packet.sequence = sequence;
+        packet.fecSnBase = base;
+        packet.payload = payload.data();
+        packet.payloadSize = size;
+        tFecScheme::Build({4, 1, 0}, packet.fecCode, 0);
+        return buffer.PushParity(CopyToPool(pool, packet));
+    }
+    std::vector<int> Take() {
+        std::vector<int> taken;
+        uint32_t due = 0;
+        while (const tPooledPacket packet = buffer.Take(due)) taken.push_back(packet->sequence);
+        return taken;
+    }
+    // As the decode thread does.
+    std::vector<int> Run(uint32_t ms) {
+        std::vector<int> all;
+        for (; ms > 0; --ms) {
+            clock.Advance(1);
+            const std::vector<int> taken = Take();
+            all.insert(all.end(), taken.begin(), taken.end());
+        }
+        return all;
+    }
+    std::vector<std::pair<int, int>> Requests() {
+        buffer.CollectRequests(requests);
+        std::vector<std::pair<int, int>> all;
+        for (const RTCP_Nack& nack : requests) all.emplace_back(nack.pid, nack.blp);
+        return all;
+    }
+};
+
+}  // namespace
+
+TEST(VideoRxBuffer, WaitsAtTheStartForPacketsThatWereOvertaken) {
+    Buffer b;
+    for (const uint16_t sequence : {0, 65535, 1, 65534}) EXPECT_TRUE(b.Push(sequence, 0));
+    EXPECT_FALSE(b.Push(0, 0));
+    EXPECT_THAT(b.Run(99), ElementsAre());
+    EXPECT_THAT(b.Run(1), ElementsAre(65534, 65535, 0, 1));
+    EXPECT_FALSE(b.Push(65533, 0));
+}
+
+TEST(VideoRxBuffer, AsksForLostPacketsUntilTheyCome) {
+    Buffer b;
+    for (const uint16_t sequence : {1, 2, 3, 5, 6}) b.Push(sequence, 0);
+    EXPECT_THAT(b.Requests(), ElementsAre(std::pair(4, 0)));
+    EXPECT_THAT(b.Run(39), ElementsAre());
+    EXPECT_THAT(b.Requests(), ElementsAre());
+    b.Run(1);
+    EXPECT_THAT(b.Requests(), ElementsAre(std::pair(4, 0)));
+    EXPECT_TRUE(b.Push(4, 0));
+    EXPECT_THAT(b.Run(100), ElementsAre(1, 2, 3, 4, 5, 6));
+    EXPECT_EQ(b.buffer.GetCounters().resent, 1u);
+    EXPECT_EQ(b.buffer.GetCounters().lost, 0u);
+
+    b.Push(47, 0);  // 40 are missing
+    EXPECT_THAT(b.Requests(),
+                ElementsAre(std::pair(7, 0xFFFF), std::pair(24, 0xFFFF), std::pair(41, 0x1F)));
+}
+
+TEST(VideoRxBuffer, GivesUpWhatNeverComes) {
+    for (const uint32_t limit : {0, 500}) {
+        Buffer b;
+        b.buffer.SetRtxJBDelay(limit);
+        for (const uint16_t sequence : {1, 2, 3, 5, 6}) b.Push(sequence, 0);
+        EXPECT_EQ(b.Run(limit ? 490 : 99), limit ? std::vector({1, 2, 3}) : std::vector<int>());
+        EXPECT_FALSE(b.buffer.TakeGivenUp());
+        EXPECT_EQ(b.Run(20).back(), 6);
+        EXPECT_TRUE(b.buffer.TakeGivenUp());
+        EXPECT_EQ(b.buffer.GetCounters().lost, 1u);
+        EXPECT_FALSE(b.Push(4, 0));
+    }
+}
+
+TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
+    const auto started = [](Buffer& b) {
+        for (const uint16_t sequence : {1001, 1002, 1003, 1004}) b.Push(sequence);
+        b.Run(200);
+        return b.buffer.GetCounters().restarts;
+    };
+    {
+        Buffer b;  // a hole that nobody can fill any more: what comes behind it plays
+        EXPECT_EQ(started(b), 0u);
+        b.Run(1800);
+        for (const uint16_t sequence : {1100, 1101, 1102}) EXPECT_TRUE(b.Push(sequence));
+        EXPECT_THAT(b.Run(200), ElementsAre(1100, 1101, 1102));
+        EXPECT_TRUE(b.buffer.TakeRestarted());
+    }
+    {
+        Buffer b;  // other numbers: stray packets don't end the stream, the third in a row does
+        started(b);
+        EXPECT_FALSE(b.Push(9000, 1004 * 1800) || b.Push(9001, 1004 * 1800));
+        EXPECT_FALSE(b.buffer.TakeRestarted());
+        EXPECT_FALSE(b.Push(9002, 1004 * 1800));
+        EXPECT_TRUE(b.buffer.TakeRestarted());
+        EXPECT_FALSE(b.Push(1004)) << "of the old stream";
+        EXPECT_TRUE(b.Push(9003, 0));
+    }
+    {
+        Buffer b;  // other times
+        started(b);
+        EXPECT_FALSE(b.Push(1005, 1004 * 1800 + 4000 * 90));
+        EXPECT_TRUE(b.buffer.TakeRestarted());
+    }
+}
+
+TEST(VideoRxBuffer, FloodsAndLiesTakeNoMemory) {
+    Buffer b;
+    std::mt19937 random(1);
+    for (const uint16_t sequence : {1, 2, 3}) b.Push(sequence);
+    EXPECT_FALSE(b.PushParity(0, 1000));
+    for (uint32_t i = 0; i < 60'000; ++i) b.PushParity(uint16_t(i), uint16_t(i % 250), 8000);
+    EXPECT_LT(b.pool.BytesInUse(), 2'000'000u);
+    for (uint32_t i = 0; i < 200'000; ++i) b.Push(uint16_t(i), 0);  // nobody takes any
+    for (uint32_t i = 0; i < 200'000; ++i) {
+        b.Push(uint16_t(i / 4 * 4 + random() % 600), random() % 3 ? 0 : random());
+        if (i % 1000 == 0) {
+            b.Run(1);
+            b.Requests();
+            EXPECT_LT(b.requests.size(), 301u);
+        }
+    }
+    EXPECT_LT(b.pool.BytesInUse(), 8'000'000u);
+
+    b.buffer.Restart();
+    b.Run(10'000);
+    for (const uint16_t sequence : {1, 2, 3}) b.Push(sequence);
+    EXPECT_THAT(b.Run(200), ElementsAre(1, 2, 3));
+}
