@@ -68,6 +68,12 @@ void ScaleYuy2(const tPictureView& source, const tImage& destination, uint32_t h
     scale(0, 2);
     scale(1, 4);
     scale(3, 4);
+    // An odd last pixel fills its pair.
+    for (uint32_t y = 0; destination.width % 2 && y < destination.height; ++y) {
+        uint8_t* pair =
+            destination.plane[0] + GetImagePlaneOffset(destination, 0, destination.width, y);
+        pair[2] = pair[0];
+    }
 }
 
 bool HasBilinear(uint32_t format) {
