@@ -12,7 +12,9 @@ constexpr int kWindow = 512;
 constexpr int kLateWindow = 10;
 constexpr uint32_t kRunOfNewStream = 8;
 
-uint32_t Timestamp(const RTP_Packet& packet) { return uint32_t(packet.mediaTimestamp); }
+uint32_t Timestamp(const RTP_Packet& packet) {
+    return uint32_t(packet.mediaTimestamp);
+}
 
 uint32_t Distance(const RTP_Packet& from, const RTP_Packet& to) {
     return uint32_t(std::max<int32_t>(int32_t(Timestamp(to) - Timestamp(from)), 0));
@@ -24,8 +26,8 @@ tJitterBuffer::tJitterBuffer(uint32_t participantId, tLog* log, Completer comple
     : participantId_(participantId), log_(log), complete_(std::move(complete)) {}
 
 void tJitterBuffer::Reset(uint32_t now) {
-    while (RTP_Packet* packet = history_.Pop()) FreeBlock(packet);
-    while (RTP_Packet* packet = queue_.Pop()) FreeBlock(packet);
+    history_.Clear();
+    queue_.Clear();
     fec_.Reset();
     started_ = false;
     lastPlayed_ = farSequence_ = 0;
@@ -64,11 +66,12 @@ tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t
     }
 
     if (queue_.IsFull()) return Answer::Refused;
-    if (!queue_.PushSorted(packet.get())) {
+    const uint32_t timestamp = Timestamp(*packet);
+    if (!queue_.PushSorted(std::move(packet))) {
         if (!rebuilt) ++counters_.rejected;
         return Answer::Refused;
     }
-    lastTimestamp_ = Timestamp(*packet.release());
+    lastTimestamp_ = timestamp;
     if (!rebuilt) lastAcceptTime_ = now;
     ++(rebuilt ? counters_.rebuilt : counters_.received);
     return Answer::Taken;
@@ -105,12 +108,10 @@ tJitterBuffer::Answer tJitterBuffer::JudgeFarSequence(uint16_t sequence) {
 
 // Too late to be heard, but of use for rebuilding others.
 bool tJitterBuffer::InsertLate(tPooledPacket& packet, bool rebuilt) {
-    if (history_.IsFull()) FreeBlock(history_.Pop());
-    if (!history_.PushSorted(packet.get())) {
+    if (!history_.PushOverwrite(std::move(packet))) {
         if (!rebuilt) ++counters_.rejected;
         return false;
     }
-    packet.release();
     ++(rebuilt ? counters_.rebuilt : counters_.received);
     return true;
 }
@@ -134,7 +135,7 @@ uint32_t tJitterBuffer::LostAfter(uint16_t sequence, uint32_t missing) const {
 }
 
 tPooledPacket tJitterBuffer::Pop() {
-    tPooledPacket packet(queue_.Pop());
+    tPooledPacket packet = queue_.Pop();
     if (packet) {
         lastPlayed_ = packet->sequence;
         started_ = true;
@@ -143,8 +144,7 @@ tPooledPacket tJitterBuffer::Pop() {
 }
 
 void tJitterBuffer::Retire(tPooledPacket packet) {
-    if (history_.IsFull()) FreeBlock(history_.Pop());
-    if (history_.PushSorted(packet.get())) packet.release();
+    history_.PushOverwrite(std::move(packet));
 }
 
 const RTP_Packet* tJitterBuffer::Find(uint16_t sequence) const {

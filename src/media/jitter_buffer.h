@@ -26,7 +26,6 @@ public:
     };
 
     tJitterBuffer(uint32_t participantId, tLog* log, Completer complete);
-    ~tJitterBuffer() { Reset(0); }
 
     // Leaves the packet to the caller unless it is taken.
     Answer Insert(tPooledPacket& packet, uint32_t now);
@@ -72,6 +71,8 @@ public:
 private:
     static constexpr uint32_t kQueue = 128;
     static constexpr uint32_t kHistory = 10;
+    static constexpr uint32_t kParity = 30;
+    static constexpr uint32_t kParityTicks = 24000;
 
     Answer InsertMedia(tPooledPacket& packet, uint32_t now, bool rebuilt);
     bool IsTimestampJump(uint32_t timestamp);
@@ -85,7 +86,7 @@ private:
 
     tRingQueue queue_{kQueue};
     tRingQueue history_{kHistory};  // played, or too late for it by a little
-    tFecReceiver fec_;
+    tFecReceiver fec_{kParity, kParityTicks};
 
     bool started_ = false;
     uint16_t lastPlayed_ = 0;

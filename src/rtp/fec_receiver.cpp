@@ -28,15 +28,12 @@ bool tFecReceiver::Push(tPooledPacket packet, uint32_t now) {
     lastPacket_ = now;
     if (tFecScheme scheme; tFecScheme::Parse(scheme, packet->fecCode, nullptr))
         span_ = scheme.GetSpan();
-    if (queue_.IsFull()) FreeBlock(queue_.Pop());
-    if (!queue_.PushSorted(packet.get())) return false;
-    packet.release();
-    return true;
+    return queue_.PushOverwrite(std::move(packet));
 }
 
 void tFecReceiver::DropOld(uint16_t missing) {
     while (!queue_.IsEmpty() && int16_t(missing - 3 - queue_.Front()->fecSnBase) >= 16)
-        FreeBlock(queue_.Pop());
+        queue_.Pop();
 }
 
 uint32_t tFecReceiver::Recover(uint16_t missing, const tRingQueue& older, const tRingQueue& newer,
@@ -58,8 +55,4 @@ uint32_t tFecReceiver::Recover(uint16_t missing, const tRingQueue& older, const 
             if (Protects(*parity.packets[0], (*ring)[i]->sequence)) media.Add((*ring)[i]);
 
     return decoder_->Decode(media.Get(), parity.Get(), sink);
-}
-
-void tFecReceiver::Reset() {
-    while (RTP_Packet* packet = queue_.Pop()) FreeBlock(packet);
 }

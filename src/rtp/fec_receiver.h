@@ -7,16 +7,18 @@
 #include "rtp/packet_ring.h"
 #include "rtp/pooled_packet.h"
 
-// Keeps a stream's parity packets, and rebuilds lost packets with them. Times are in ticks of
-// 1/8000 s. Its owner's lock guards it.
+// Keeps a stream's parity packets, and rebuilds lost packets with them. Times are in
+// the owner's unit, and wrap. Its owner's lock guards it.
 class tFecReceiver {
 public:
-    ~tFecReceiver() { Reset(); }
+    // Protection counts as on for `activeTime` after a parity packet.
+    tFecReceiver(uint32_t capacity, uint32_t activeTime)
+        : queue_(capacity), activeTime_(activeTime) {}
 
     // False for a duplicate.
     bool Push(tPooledPacket packet, uint32_t now);
 
-    bool IsActive(uint32_t now) const { return decoder_ && now - lastPacket_ < kActiveTicks; }
+    bool IsActive(uint32_t now) const { return decoder_ && now - lastPacket_ < activeTime_; }
     uint32_t Span() const { return span_; }  // how many packets a group takes to arrive
 
     // Rebuilds what it can of the group that holds packet `missing`, from the parity packets and
@@ -24,16 +26,14 @@ public:
     uint32_t Recover(uint16_t missing, const tRingQueue& older, const tRingQueue& newer,
                      tiPacketSink& sink);
 
-    void Reset();
+    void Reset() { queue_.Clear(); }
 
 private:
-    static constexpr uint32_t kQueue = 30;
-    static constexpr uint32_t kActiveTicks = 24000;
-
     void DropOld(uint16_t missing);
 
     std::unique_ptr<tRSDecoder> decoder_;
-    tRingQueue queue_{kQueue};
+    tRingQueue queue_;
+    const uint32_t activeTime_;
     uint32_t lastPacket_ = 0;
     uint32_t span_ = 0;
 };

@@ -1,5 +1,7 @@
 #include "rtp/packet_ring.h"
 
+#include <utility>
+
 namespace {
 
 // Positive when `a` comes after `b`; the numbers wrap.
@@ -10,34 +12,37 @@ int Distance(const RTP_Packet* a, const RTP_Packet* b) {
 }  // namespace
 
 tRingQueue::tRingQueue(uint32_t capacity)
-    : slots_(capacity + 1), ring_(std::make_unique<RTP_Packet*[]>(slots_)) {}
+    : slots_(capacity + 1), ring_(std::make_unique<tPooledPacket[]>(slots_)) {}
 
-bool tRingQueue::PushSorted(RTP_Packet* packet) {
+bool tRingQueue::PushSorted(tPooledPacket&& packet) {
     if (IsFull()) return false;
     uint32_t place = Size();
     for (; place > 0; --place) {
-        const int distance = Distance(packet, (*this)[place - 1]);
+        const int distance = Distance(packet.get(), (*this)[place - 1]);
         if (distance == 0) return false;
         if (distance > 0) break;
     }
-    for (uint32_t i = Size(); i > place; --i) ring_[Wrap(head_ + i)] = (*this)[i - 1];
-    ring_[Wrap(head_ + place)] = packet;
+    for (uint32_t i = Size(); i > place; --i)
+        ring_[Wrap(head_ + i)] = std::move(ring_[Wrap(head_ + i - 1)]);
+    ring_[Wrap(head_ + place)] = std::move(packet);
     tail_ = Next(tail_);
     return true;
 }
 
-RTP_Packet* tRingQueue::PushOverwrite(RTP_Packet* packet) {
-    RTP_Packet* const dropped = IsFull() ? Pop() : nullptr;
-    ring_[tail_] = packet;
-    tail_ = Next(tail_);
-    return dropped;
+bool tRingQueue::PushOverwrite(tPooledPacket&& packet) {
+    if (IsFull()) Pop();
+    return PushSorted(std::move(packet));
 }
 
-RTP_Packet* tRingQueue::Pop() {
+tPooledPacket tRingQueue::Pop() {
     if (IsEmpty()) return nullptr;
-    RTP_Packet* const packet = ring_[head_];
+    tPooledPacket packet = std::move(ring_[head_]);
     head_ = Next(head_);
     return packet;
+}
+
+void tRingQueue::Clear() {
+    while (!IsEmpty()) Pop();
 }
 
 RTP_Packet* tRingQueue::LastInSequence() const {

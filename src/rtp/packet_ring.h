@@ -3,21 +3,20 @@
 #include <cstdint>
 #include <memory>
 
-#include "rtp/rtp_packet.h"
+#include "rtp/pooled_packet.h"
 
-// A ring of pointers to packets in the order of their sequence numbers, which wrap. The packets
-// belong to the caller. Not locked.
+// A ring of packets in the order of their sequence numbers, which wrap. Not locked.
 class tRingQueue {
 public:
     explicit tRingQueue(uint32_t capacity);
 
-    // False when the ring is full or holds a packet of that number.
-    bool PushSorted(RTP_Packet* packet);
+    // False when the ring is full or holds a packet of that number; the caller keeps it then.
+    bool PushSorted(tPooledPacket&& packet);
+    // The same, but a full ring drops its oldest packet first.
+    bool PushOverwrite(tPooledPacket&& packet);
 
-    // Appends without ordering. A full ring gives its oldest entry back for it, else null.
-    RTP_Packet* PushOverwrite(RTP_Packet* packet);
-
-    RTP_Packet* Pop();  // the oldest; null when empty
+    tPooledPacket Pop();  // the oldest; null when empty
+    void Clear();
 
     // The end of the run without gaps that starts at the oldest. Null when empty.
     RTP_Packet* LastInSequence() const;
@@ -25,10 +24,9 @@ public:
     uint32_t Size() const { return tail_ >= head_ ? tail_ - head_ : tail_ + slots_ - head_; }
     bool IsEmpty() const { return head_ == tail_; }
     bool IsFull() const { return Next(tail_) == head_; }
-    void Clear() { head_ = tail_ = 0; }
 
     // From the oldest, 0, to Size() - 1.
-    RTP_Packet* operator[](uint32_t index) const { return ring_[Wrap(head_ + index)]; }
+    RTP_Packet* operator[](uint32_t index) const { return ring_[Wrap(head_ + index)].get(); }
     RTP_Packet* Front() const { return IsEmpty() ? nullptr : (*this)[0]; }
     RTP_Packet* Back() const { return IsEmpty() ? nullptr : (*this)[Size() - 1]; }
 
@@ -37,7 +35,7 @@ private:
     uint32_t Next(uint32_t slot) const { return Wrap(slot + 1); }
 
     uint32_t slots_;  // one stays free, to tell full from empty
-    std::unique_ptr<RTP_Packet*[]> ring_;
+    std::unique_ptr<tPooledPacket[]> ring_;
     uint32_t head_ = 0;
     uint32_t tail_ = 0;
 };

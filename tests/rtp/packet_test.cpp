@@ -77,20 +77,17 @@ TEST(CopyPacket, CopiesUserDataOnlyWhenAskedAndWhenItFits) {
 namespace {
 
 struct RingQueue : testing::Test {
-    std::array<RTP_Packet, 8> packets;
+    tBlockPool pool{4000};
     std::vector<uint16_t> Order(const tRingQueue& ring) {
         std::vector<uint16_t> order;
         for (uint32_t i = 0; i < ring.Size(); ++i) order.push_back(ring[i]->sequence);
         return order;
     }
-    RTP_Packet* Packet(uint16_t sequence) {
-        RTP_Packet& packet = packets[next_++ % packets.size()];
+    tPooledPacket Packet(uint16_t sequence) {
+        RTP_Packet packet;
         packet.sequence = sequence;
-        return &packet;
+        return CopyToPool(pool, packet);
     }
-
-private:
-    size_t next_ = 0;
 };
 
 }  // namespace
@@ -116,9 +113,6 @@ TEST_F(RingQueue, KeepsPacketsInTheOrderOfTheirWrappingNumbers) {
 
 TEST_F(RingQueue, OverwritesTheOldest) {
     tRingQueue ring(2);
-    RTP_Packet* const first = Packet(5);
-    EXPECT_EQ(ring.PushOverwrite(first), nullptr);
-    EXPECT_EQ(ring.PushOverwrite(Packet(3)), nullptr);
-    EXPECT_EQ(ring.PushOverwrite(Packet(4)), first);
-    EXPECT_THAT(Order(ring), ElementsAre(3, 4));
+    for (const uint16_t sequence : {5, 3, 4}) EXPECT_TRUE(ring.PushOverwrite(Packet(sequence)));
+    EXPECT_THAT(Order(ring), ElementsAre(4, 5));
 }

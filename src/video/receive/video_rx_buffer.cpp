@@ -30,11 +30,6 @@ int Distance(uint16_t a, uint16_t b) {
     return static_cast<int16_t>(a - b);
 }
 
-// The parity packets' time counts 1/8000 s.
-uint32_t ParityTime(uint32_t tick) {
-    return tick * 8;
-}
-
 // Came after packets behind it, so its arrival says nothing about the line's delay.
 bool IsLate(const RTP_Packet& packet) {
     return packet.retransmitted || packet.recovered;
@@ -54,8 +49,8 @@ void AddRequests(std::vector<RTCP_Nack>& requests, uint16_t first, uint16_t end)
 }  // namespace
 
 void tVideoRxBuffer::Clear() {
-    while (RTP_Packet* const packet = queue_.Pop()) FreeBlock(packet);
-    while (RTP_Packet* const packet = history_.Pop()) FreeBlock(packet);
+    queue_.Clear();
+    history_.Clear();
     parity_.Reset();
     parityWait_ = parityHold_ = 0;
 }
@@ -109,7 +104,7 @@ bool tVideoRxBuffer::PushMedia(tPooledPacket packet) {
 
 bool tVideoRxBuffer::PushParity(tPooledPacket packet) {
     if (!started_ || std::abs(Distance(packet->fecSnBase, highest_)) >= kWindow) return false;
-    return parity_.Push(std::move(packet), ParityTime(clock_.TickMs()));
+    return parity_.Push(std::move(packet), clock_.TickMs());
 }
 
 bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
@@ -166,8 +161,9 @@ bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {
 }
 
 bool tVideoRxBuffer::Insert(tPooledPacket packet) {
-    if (!queue_.PushSorted(packet.get())) return false;
-    counters_.rebuilt += packet.release()->recovered;
+    const bool rebuilt = packet->recovered;
+    if (!queue_.PushSorted(std::move(packet))) return false;
+    counters_.rebuilt += rebuilt;
     return true;
 }
 
@@ -223,12 +219,12 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
     takenDue_ = due;
     takenArrival_ = first.arrivalTime;
     takenTimestamp_ = Timestamp(first);
-    return tPooledPacket(queue_.Pop());
+    return queue_.Pop();
 }
 
 // The rest of the missing packet's group may still be on its way.
 bool tVideoRxBuffer::WaitForParity(uint32_t now, uint32_t due, float margin) {
-    if (!parity_.IsActive(ParityTime(now)) || queue_.Size() > parity_.Span()) return false;
+    if (!parity_.IsActive(now) || queue_.Size() > parity_.Span()) return false;
     const uint32_t waited = std::min(now - due, kLongestParityWait);
     parityWait_ = static_cast<float>(waited) + margin;
     return waited < kLongestParityWait;
@@ -242,15 +238,12 @@ void tVideoRxBuffer::RememberParityWait() {
 
 void tVideoRxBuffer::Retire(tPooledPacket packet) {
     if (restarted_) return;  // meanwhile: it is of the old stream
-    if (history_.IsFull()) FreeBlock(history_.Pop());
-    if (history_.PushSorted(packet.get())) packet.release();
+    history_.PushOverwrite(std::move(packet));
 }
 
 void tVideoRxBuffer::Rebuild(tiAllocator& pool, std::vector<tPooledPacket>& rebuilt) {
     rebuilt.clear();
-    if (!playing_ || queue_.IsEmpty() || Gap() == 0 ||
-        !parity_.IsActive(ParityTime(clock_.TickMs())))
-        return;
+    if (!playing_ || queue_.IsEmpty() || Gap() == 0 || !parity_.IsActive(clock_.TickMs())) return;
     tPacketSinkFor sink([&](RTP_Packet& packet) {
         if (tPooledPacket copy = CopyToPool(pool, packet)) rebuilt.push_back(std::move(copy));
         return true;

@@ -25,7 +25,6 @@ public:
     };
 
     explicit tVideoRxBuffer(const Clock& clock) : clock_(clock) {}
-    ~tVideoRxBuffer() { Clear(); }
     tVideoRxBuffer(const tVideoRxBuffer&) = delete;
     tVideoRxBuffer& operator=(const tVideoRxBuffer&) = delete;
 
@@ -67,6 +66,8 @@ private:
     // Most packets that wait, and how far numbers may run ahead of playing.
     static constexpr uint32_t kQueue = 2048;
     static constexpr uint32_t kHistory = 16;
+    static constexpr uint32_t kParity = 30;
+    static constexpr uint32_t kParityMs = 3000;
 
     struct OldStream {
         uint32_t since;
@@ -93,7 +94,7 @@ private:
     const Clock& clock_;
     tRingQueue queue_{kQueue};
     tRingQueue history_{kHistory};
-    tFecReceiver parity_;
+    tFecReceiver parity_{kParity, kParityMs};
     float parityWait_ = 0;  // of the hole that playing has come to
     float parityHold_ = 0;  // what such waits taught to hold every packet back
     tPlayoutMargin margin_;
