@@ -81,27 +81,30 @@ inline const h264e_picture& Reconstruction(const h264e_context& ctx) {
 }
 
 // The first sample that differs, as text; empty when there is none.
-// The decoded picture may be cropped.
-inline std::string FirstDifference(const h264e_context& ctx, const tVcPicture& decoded,
-                                   int width = 16384, int height = 16384) {
-    if (!decoded.data[0]) return "no picture";
-    const h264e_picture& recon = Reconstruction(ctx);
+inline std::string FirstDifference(const tVcPicture& expected, const tVcPicture& picture, int width,
+                                   int height) {
+    if (!expected.data[0] || !picture.data[0]) return "no picture";
     for (int plane = 0; plane < 3; ++plane) {
-        const h264e_plane& ours = recon.Plane(plane);
-        const int columns = std::min(ours.width, plane == 0 ? width : vc_chroma_size(width));
-        const int rows = std::min(ours.height, plane == 0 ? height : vc_chroma_size(height));
+        const int columns = plane == 0 ? width : vc_chroma_size(width);
+        const int rows = plane == 0 ? height : vc_chroma_size(height);
         for (int y = 0; y < rows; ++y) {
-            const uint8_t* a = ours.At(0, y);
-            const uint8_t* b = decoded.data[plane] + ptrdiff_t(y) * decoded.linesize[plane];
-            const auto differs = std::mismatch(a, a + columns, b).first - a;
-            if (differs == columns) continue;
-            const int block = plane == 0 ? 16 : 8;
-            const int index = y / block * ctx.mb_width + int(differs) / block;
-            return "plane " + std::to_string(plane) + " at " + std::to_string(differs) + ", " +
-                   std::to_string(y) + ": macroblock " + std::to_string(index) + " of kind " +
-                   std::to_string(int(ctx.mb_kind[size_t(index)])) + ", QP " +
-                   std::to_string(ctx.mb_qp[size_t(index)]);
+            const uint8_t* a = expected.data[plane] + ptrdiff_t(y) * expected.linesize[plane];
+            const uint8_t* b = picture.data[plane] + ptrdiff_t(y) * picture.linesize[plane];
+            const auto x = std::mismatch(a, a + columns, b).first - a;
+            if (x == columns) continue;
+            return "plane " + std::to_string(plane) + " at " + std::to_string(x) + ", " +
+                   std::to_string(y);
         }
     }
     return {};
+}
+
+// Against the picture just coded, in its visible part.
+inline std::string FirstDifference(const h264e_context& ctx, const tVcPicture& decoded) {
+    tVcPicture ours;
+    for (int plane = 0; plane < 3; ++plane) {
+        ours.data[plane] = Reconstruction(ctx).Plane(plane).data;
+        ours.linesize[plane] = Reconstruction(ctx).Plane(plane).pitch;
+    }
+    return FirstDifference(ours, decoded, ctx.params.width, ctx.params.height);
 }

@@ -80,6 +80,7 @@ public:
         return code % 2 ? int32_t(code / 2 + 1) : -int32_t(code / 2);
     }
 
+    void Fail() { failed_ = true; }  // what was read makes no sense
     size_t Position() const { return position_; }
     bool Failed() const { return failed_; }
     bool RanOut() const { return ran_out_; }

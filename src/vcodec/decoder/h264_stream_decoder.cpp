@@ -9,6 +9,8 @@ extern "C" {
 
 static_assert(tPictureAssembler::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
 
+constexpr int64_t kMostMacroblocks = 36864;  // of level 5.1, the highest we know
+
 void tH264StreamDecoder::tFree::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);
 }
@@ -33,8 +35,9 @@ bool tH264StreamDecoder::OpenFfmpeg() {
     const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_H264);
     context_.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
     if (!context_) return false;
-    context_->thread_count = 1;                 // more would hold pictures back
-    context_->apply_cropping = 0;               // it isn't exact for planes that must stay aligned
+    context_->thread_count = 1;    // more would hold pictures back
+    context_->apply_cropping = 0;  // it isn't exact for planes that must stay aligned
+    context_->max_pixels = kMostMacroblocks * 256;
     context_->log_level_offset = AV_LOG_TRACE;  // damage is no news for the client's console
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
     ExportQuantisers(exports_quantisers_);

@@ -102,8 +102,9 @@ void tPictureAssembler::Complete() {
 void tPictureAssembler::StartNext() {
     picture_.clear();
     size_ = 0;
+    slices_.clear();
     last_slice_.reset();
-    has_slices_ = is_key_ = is_refused_ = is_complete_ = false;
+    is_key_ = is_refused_ = is_complete_ = false;
 }
 
 tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
@@ -111,7 +112,7 @@ tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
     const tUnitStart start(unit, kEnough);
     tBitReader in(start.Bytes());
     tSliceInfo info;
-    in.Ue();  // first_mb_in_slice
+    info.first_macroblock = in.Ue();
     in.Ue();  // slice_type
     info.picture = sets_.Picture(in.Ue());
     if (info.picture) {
@@ -121,7 +122,6 @@ tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
         slice.is_reference = (unit[0] & 0x60) != 0;
         if (sequence.has_colour_planes) in.Bits(2);
         slice.frame_num = in.Bits(sequence.frame_num_bits);
-        if (!sequence.frames_only && in.Bit()) in.Bit();  // a field, and which
         if (slice.is_idr) slice.idr_pic_id = in.Ue();
         slice.pic_order_cnt_lsb = in.Bits(sequence.pic_order_cnt_lsb_bits);
     }
@@ -147,19 +147,35 @@ bool tPictureAssembler::StartsNextPicture(tBytes unit, bool is_whole) {
 
 void tPictureAssembler::Keep(tBytes unit) {
     if (IsSlice(unit)) {
-        const auto* set = ReadSlice(unit).picture;
-        if (!set) return;
-        if (set->unit.empty()) {
-            is_refused_ = true;
-            return;
-        }
-        has_slices_ = true;
-        is_key_ |= Type(unit) == kIdrSlice;
-        picture_.insert(picture_.end(), {0, 0, 0, 1});
-        picture_.insert(picture_.end(), unit.begin(), unit.end());
+        KeepSlice(unit);
     } else if (Type(unit) == uint8_t(h264e_nal_type::Sps) ||
                Type(unit) == uint8_t(h264e_nal_type::Pps)) {
         const tBytes set = sets_.Take(unit);
         picture_.insert(picture_.end(), set.begin(), set.end());
     }
+}
+
+// FFmpeg takes a first slice that comes late or twice for another picture.
+void tPictureAssembler::KeepSlice(tBytes unit) {
+    const tSliceInfo info = ReadSlice(unit);
+    if (!info.picture) return;
+    if (info.picture->unit.empty()) {
+        is_refused_ = true;
+        return;
+    }
+    const auto next = std::lower_bound(
+        slices_.begin(), slices_.end(), info.first_macroblock,
+        [](const tKeptSlice& slice, uint32_t first) { return slice.first_macroblock < first; });
+    const bool is_last = next == slices_.end();
+    if (!is_last && next->first_macroblock == info.first_macroblock) return;
+
+    constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+    const size_t start = is_last ? picture_.size() : next->start;
+    const size_t size = std::size(kStartCode) + unit.size();
+    for (auto later = next; later != slices_.end(); ++later) later->start += size;
+    slices_.insert(next, {info.first_macroblock, start});
+    picture_.insert(picture_.begin() + ptrdiff_t(start), unit.begin(), unit.end());
+    picture_.insert(picture_.begin() + ptrdiff_t(start), std::begin(kStartCode),
+                    std::end(kStartCode));
+    is_key_ |= Type(unit) == kIdrSlice;
 }

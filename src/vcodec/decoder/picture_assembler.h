@@ -25,7 +25,7 @@ public:
     bool IsComplete() const { return is_complete_; }
     // Once it is complete, kPadding zeros follow the picture in memory.
     std::span<const uint8_t> Picture() const { return {picture_.data(), size_}; }
-    bool HasSlices() const { return has_slices_; }
+    bool HasSlices() const { return !slices_.empty(); }
     bool IsKey() const { return is_key_; }
     // It has slices that nobody here can decode.
     bool IsRefused() const { return is_refused_; }
@@ -45,12 +45,14 @@ private:
     struct tSliceInfo {
         bool needs_more_bytes = false;
         const tReceivedParameterSets::tPicture* picture = nullptr;  // null when it is unknown
+        uint32_t first_macroblock = 0;
         tSlice slice{};
     };
 
     tSliceInfo ReadSlice(std::span<const uint8_t> unit) const;
     bool StartsNextPicture(std::span<const uint8_t> unit, bool is_whole);
     void Keep(std::span<const uint8_t> unit);
+    void KeepSlice(std::span<const uint8_t> unit);
     void Complete();
     std::span<const uint8_t> OpenUnit(size_t end) const {
         return std::span(open_).subspan(unit_, end - unit_);
@@ -66,6 +68,11 @@ private:
 
     std::vector<uint8_t> picture_;
     size_t size_ = 0;  // without the padding
+    struct tKeptSlice {
+        uint32_t first_macroblock;
+        size_t start;  // in the picture
+    };
+    std::vector<tKeptSlice> slices_;  // in the order of the picture
     std::optional<tSlice> last_slice_;
-    bool has_slices_ = false, is_key_ = false, is_refused_ = false, is_complete_ = false;
+    bool is_key_ = false, is_refused_ = false, is_complete_ = false;
 };

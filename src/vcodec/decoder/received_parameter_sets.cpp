@@ -48,7 +48,9 @@ private:
 void SkipScalingList(tBitReader& in, int size) {
     int last = 8, next = 8;
     for (int i = 0; i < size && next != 0 && !in.Failed(); ++i) {
-        next = (last + in.Se()) & 0xFF;
+        const int32_t delta = in.Se();
+        if (delta < -128 || delta > 127) return in.Fail();
+        next = (last + delta) & 0xFF;
         if (next != 0) last = next;
     }
 }
@@ -135,11 +137,11 @@ void PutNoReordering(h264e_bitstream& bits, uint32_t reference_frames) {
 }
 
 // Whether every group is one run of macroblocks. Leaves the reader behind the map.
-bool SkipSliceGroups(tBitReader& in, uint32_t groups, uint64_t map_units) {
+bool SkipSliceGroups(tBitReader& in, uint32_t groups, uint64_t macroblocks) {
     if (in.Ue() != uint32_t(h264e_map_type::Interleaved)) return false;
     uint64_t covered = 0;
     for (uint32_t g = 0; g < groups; ++g) covered += uint64_t(in.Ue()) + 1;
-    return covered >= map_units;
+    return covered >= macroblocks;
 }
 
 // What the sequence's own rewriting needs to know.
@@ -159,14 +161,14 @@ tSequenceHead ReadSequence(tBitReader& in, tReceivedParameterSets::tSequence& se
     head.reference_frames = in.Ue();
     in.Bit();
     const uint64_t width = uint64_t(in.Ue()) + 1;
-    set.map_units = width * (uint64_t(in.Ue()) + 1);
-    set.frames_only = in.Bit();
-    if (!set.frames_only) in.Bit();
+    set.macroblocks = width * (uint64_t(in.Ue()) + 1);
+    const bool has_fields = !in.Bit();  // nobody sends them in a call
     in.Bit();
     if (in.Bit()) {
         for (int side = 0; side < 4; ++side) in.Ue();  // cropping
     }
-    set.is_known = !in.Failed() && set.frame_num_bits <= 16 && set.pic_order_cnt_lsb_bits <= 16;
+    set.is_known =
+        !in.Failed() && !has_fields && set.frame_num_bits <= 16 && set.pic_order_cnt_lsb_bits <= 16;
     return head;
 }
 
@@ -238,7 +240,7 @@ tBytes tReceivedParameterSets::TakePicture(tBytes unit) {
     if (groups == 1) {
         KeepAsItCame(unit, set.unit);
     } else if (groups <= uint32_t(kMaxSliceGroups) &&
-               SkipSliceGroups(in, groups, sequences_[sequence].map_units) && !in.Failed() &&
+               SkipSliceGroups(in, groups, sequences_[sequence].macroblocks) && !in.Failed() &&
                start.IsWhole()) {
         tRewrittenUnit rewritten(start, before_groups);
         h264e_put_ue(rewritten.Bits(), 0);

@@ -17,8 +17,7 @@ public:
         bool has_colour_planes = false;
         uint32_t frame_num_bits = 0;
         uint32_t pic_order_cnt_lsb_bits = 0;  // 0 when the order isn't in the slices
-        bool frames_only = true;
-        uint64_t map_units = 0;     // macroblocks, or pairs of them
+        uint64_t macroblocks = 0;
         std::vector<uint8_t> unit;  // as FFmpeg got it
     };
     struct tPicture {
