@@ -18,7 +18,6 @@ public:
     const tVideoCodecDescriptor& GetInfo() const override { return descriptor_; }
     bool GetParams(tVideoCodecParams& params) override;
     bool SetParams(const tVideoCodecParams& params) override;
-    // The planes stand back to back, without gaps but for the strides'.
     Coded EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoPacketSink& sink,
                     bool forceKey) override;
 

@@ -73,6 +73,7 @@ public:
     virtual const tVideoCodecDescriptor& GetInfo() const = 0;
     virtual bool GetParams(tVideoCodecParams& params) = 0;
     virtual bool SetParams(const tVideoCodecParams& params) = 0;
+    // The picture's planes stand back to back.
     virtual Coded EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoPacketSink& sink,
                             bool forceKey) = 0;
 };

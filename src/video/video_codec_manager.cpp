@@ -8,6 +8,7 @@
 #include "base/codec_types.h"
 #include "base/log.h"
 #include "video/receive/decoder.h"
+#include "video/send/encoder.h"
 
 namespace {
 
@@ -15,6 +16,7 @@ const tVideoCodecDescriptor kBuiltinVideoCodecs[] = {
     {.codecType = CT_VIDEO_H264,
      .payloadType = 35,
      .name = "TAVREL H.264",
+     .createEncoder = tEncoder::Create,
      .createDecoder = tDecoder::Create},
 };
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/codec_types.h"
+#include "support/allocation_counter.h"
 #include "video/ext_video_encoder.h"
 
 namespace {
@@ -15,6 +16,7 @@ using Coded = tiVideoEncoder::Coded;
 
 class Camera : public tFrameSourceImpl {
 public:
+    using tFrameSourceImpl::NotifyFrameReady;
     explicit Camera(const Clock& clock) : clock_(clock) {}
 
     // Every byte of the picture has the same value.
@@ -287,4 +289,32 @@ TEST_F(QLEncoder, ProtectsPacketsWithParity) {
     ASSERT_EQ(line.sent.size(), 10u);
     EXPECT_EQ(line.sent[4].packet.codecType, TAV_FEC);
     EXPECT_EQ(line.sent[9].packet.codecType, TAV_FEC);
+}
+
+TEST(QLEncoderWithTheBuiltInCodec, TakesNothingFromTheHeapOnceWarm) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    ManualClock clock;
+    Camera camera(clock);
+    size_t packets = 0;
+    tPacketSinkFor line([&](RTP_Packet&) { return ++packets != 0; });
+    tQLEncoderImpl encoder(line, nullptr, clock);
+    ASSERT_TRUE(encoder.SetParams({.codecType = CT_VIDEO_H264, .fec = tFecScheme{4, 1, 0}}));
+    encoder.SetFrameSource(&camera);
+
+    tOwnedImage image = AllocImage(kI420, 640, 480);
+    const auto pass = [&](int pictures) {
+        for (int i = 0; i < pictures; ++i) {
+            clock.Advance(40);
+            for (int k = 0; k < 5000; ++k) image.pixels[(i * 7919 + k * 61) % 300'000] += 40;
+            camera.NotifyFrameReady({image.View(), clock.TickMs()});
+            encoder.EncodeStep();
+        }
+    };
+    std::fill_n(image.pixels.get(), GetImageBufferSize(kI420, 640, 480), 100);
+    pass(20);
+    const AllocationCounter counter;
+    packets = 0;
+    pass(20);
+    EXPECT_GE(packets, 20u);
+    EXPECT_EQ(counter.Count(), 0u);
 }
