@@ -1,6 +1,5 @@
 #include "image/mjpg_converters.h"
 
-#include <algorithm>
 #include <cstring>
 
 extern "C" {
@@ -87,23 +86,6 @@ tDecoded Decode(const tPictureView& source, const tImage& destination) {
     return {frame, is422};
 }
 
-using tRangeTable = std::array<uint8_t, 256>;
-
-constexpr tRangeTable kStudioLuma = [] {
-    tRangeTable table{};
-    for (int y = 0; y < 256; ++y) table[y] = static_cast<uint8_t>(16 + (219 * y + 127) / 255);
-    return table;
-}();
-
-constexpr tRangeTable kStudioChroma = [] {
-    tRangeTable table{};
-    for (int c = 0; c < 256; ++c) {
-        const int colour = c - 128;
-        table[c] = static_cast<uint8_t>(128 + (224 * colour + (colour < 0 ? -127 : 127)) / 255);
-    }
-    return table;
-}();
-
 }  // namespace
 
 bool ConvertMJPGToRGB24(const tPictureView& source, const tImage& destination) {
@@ -127,14 +109,13 @@ bool ConvertMJPGToI420(const tPictureView& source, const tImage& destination) {
     const tDecoded decoded = Decode(source, destination);
     if (!decoded) return false;
     for (int plane = 0; plane < 3; ++plane) {
-        const auto& table = plane == 0 ? kStudioLuma : kStudioChroma;
+        const auto& narrowing = plane == 0 ? kNarrowLuma : kNarrowChroma;
         const uint32_t width = GetPlaneRowBytes(kI420, plane, destination.width);
         const uint32_t rows = GetPlaneRows(kI420, plane, destination.height);
         const uint32_t step = plane > 0 && decoded.chromaInEveryRow ? 2 : 1;
         for (uint32_t y = 0; y < rows; ++y) {
-            const uint8_t* in = decoded.Row(plane, y * step);
             uint8_t* out = destination.plane[plane] + size_t{y} * destination.stride[plane];
-            std::transform(in, in + width, out, [&](uint8_t sample) { return table[sample]; });
+            RowKernels().narrow(narrowing, decoded.Row(plane, y * step), {out, width});
         }
     }
     return true;

@@ -76,14 +76,40 @@ void PackYuy2(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out
     }
 }
 
-void WeighColumns(std::span<const uint8_t> row, std::span<const tBetween> pixels,
-                  uint32_t pixelBytes, uint16_t* out) {
-    for (const tBetween& pixel : pixels) {
-        for (uint32_t c = 0; c < pixelBytes; ++c) {
-            *out++ = static_cast<uint16_t>(pixel.leftWeight * row[pixel.left + c] +
-                                           pixel.rightWeight * row[pixel.right + c]);
+constexpr std::array<uint8_t, 256> Table(const tNarrowing& how) {
+    std::array<uint8_t, 256> table{};
+    for (int i = 0; i < 256; ++i) table[i] = how(static_cast<uint8_t>(i));
+    return table;
+}
+
+void Narrow(const tNarrowing& how, const uint8_t* in, std::span<uint8_t> out) {
+    static constexpr auto kLuma = Table(kNarrowLuma), kChroma = Table(kNarrowChroma);
+    const auto& table = how.centre == kNarrowLuma.centre ? kLuma : kChroma;
+    for (size_t i = 0; i < out.size(); ++i) out[i] = table[in[i]];
+}
+
+void Halve(const uint8_t* upper, const uint8_t* lower, uint32_t pixelBytes,
+           std::span<uint8_t> out) {
+    for (size_t i = 0; i < out.size(); upper += pixelBytes, lower += pixelBytes) {
+        for (uint32_t c = 0; c < pixelBytes; ++c, ++i, ++upper, ++lower) {
+            const int sum = upper[0] + upper[pixelBytes] + lower[0] + lower[pixelBytes];
+            out[i] = static_cast<uint8_t>((sum + 2) >> 2);
         }
     }
+}
+
+void WeighColumns(std::span<const uint8_t> row, std::span<const tBetween> pixels,
+                  uint32_t pixelBytes, uint16_t* out) {
+    const auto weigh = [&](const tBetween& pixel, uint32_t c) {
+        *out++ = static_cast<uint16_t>(pixel.leftWeight * row[pixel.left + c] +
+                                       pixel.rightWeight * row[pixel.right + c]);
+    };
+    if (pixelBytes == 1) {  // planes are spared the inner loop
+        for (const tBetween& pixel : pixels) weigh(pixel, 0);
+        return;
+    }
+    for (const tBetween& pixel : pixels)
+        for (uint32_t c = 0; c < pixelBytes; ++c) weigh(pixel, c);
 }
 
 void WeighRows(const uint16_t* upper, const uint16_t* lower, uint32_t lowerWeight,
@@ -105,7 +131,8 @@ constinit const tYuvToRgb kFullRangeToBgr{
 constinit const tRgbToYuv kBgrToStudio{{100, 516, 263}, {450, -298, -152}, {-73, -377, 450}};
 constinit const tRgbToYuv kRgbToStudio = Swapped(kBgrToStudio);
 
-constinit const tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv, PackYuy2, WeighColumns, WeighRows};
+constinit const tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv,     PackYuy2, Narrow,
+                                             Halve,    WeighColumns, WeighRows};
 
 bool HasVectorKernels() {
     static const bool has = __builtin_cpu_supports("avx2");

@@ -30,6 +30,21 @@ struct tRgbToYuv {
 extern const tRgbToYuv kBgrToStudio;
 extern const tRgbToYuv kRgbToStudio;
 
+// Full-range samples of JPEG pictures into studio range:
+// base + (scale * (sample - centre)) / 255, rounded.
+struct tNarrowing {
+    uint8_t centre, base;
+    int16_t scale;
+
+    constexpr uint8_t operator()(uint8_t sample) const {
+        const int distance = sample - centre;
+        return static_cast<uint8_t>(base + (scale * distance + (distance < 0 ? -127 : 127)) / 255);
+    }
+};
+
+inline constexpr tNarrowing kNarrowLuma{0, 16, 219};
+inline constexpr tNarrowing kNarrowChroma{128, 128, 224};
+
 // Rows of luma that share a row of chroma. The second one may be null.
 template <typename Byte>
 struct tYuvRows {
@@ -53,6 +68,11 @@ struct tRowKernels {
     // Bytes Y0 U Y1 V. An odd last pixel is repeated to fill its pair.
     void (*packYuy2)(const uint8_t* y, const uint8_t* u, const uint8_t* v, uint8_t* out,
                      uint32_t width);
+    void (*narrow)(const tNarrowing& how, const uint8_t* in, std::span<uint8_t> out);
+
+    // Means of 2x2 pixels of 1, 3 or 4 bytes, as many as fill `out`.
+    void (*halve)(const uint8_t* upper, const uint8_t* lower, uint32_t pixelBytes,
+                  std::span<uint8_t> out);
     // For each pixel and each of its 1 to 4 bytes the weighed sum of its neighbours. `out` has room
     // for one more sum than that.
     void (*weighColumns)(std::span<const uint8_t> row, std::span<const tBetween> pixels,

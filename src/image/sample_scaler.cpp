@@ -121,6 +121,11 @@ private:
                               (size_t{from_} << halvings_) * source_.step;
         const uint32_t count = to_ - from_;
         if (direct_) return {from, size_t{count - 1} * source_.step + source_.bytes};
+        const std::span<uint8_t> made(made_.data(), size_t{count} * source_.bytes);
+        if (halvings_ == 1 && !source_.rows && source_.step == source_.bytes) {
+            RowKernels().halve(from, from + source_.stride, source_.bytes, made);
+            return made;
+        }
         const auto means = [&](auto add) {
             TakeMeans(source_, from, halvings_, count, made_.data(), add);
         };
@@ -130,14 +135,12 @@ private:
                 source_.rows->unpack(sample, bgr.data(), 1);
                 for (int c = 0; c < 3; ++c) sums[c] += bgr[c];
             });
-        } else if (source_.bytes == 1) {
-            means([](const uint8_t* sample, auto& sums) { sums[0] += *sample; });
         } else {
             means([this](const uint8_t* sample, auto& sums) {
                 for (uint32_t c = 0; c < source_.bytes; ++c) sums[c] += sample[c];
             });
         }
-        return {made_.data(), size_t{count} * source_.bytes};
+        return made;
     }
 
     const tSamples<const uint8_t>& source_;
@@ -157,8 +160,9 @@ private:
 }  // namespace
 
 uint32_t CountHalvings(uint32_t width, uint32_t height, uint32_t newWidth, uint32_t newHeight) {
+    constexpr uint32_t kMost = 12;  // whose sums fit 32 bits
     uint32_t halvings = 0;
-    while (width >> halvings > uint64_t{newWidth} * 2 &&
+    while (halvings < kMost && width >> halvings > uint64_t{newWidth} * 2 &&
            height >> halvings > uint64_t{newHeight} * 2)
         ++halvings;
     return halvings;

@@ -200,6 +200,61 @@ VECTOR_CODE void PackYuy2(const uint8_t* y, const uint8_t* u, const uint8_t* v, 
         kPlainRowKernels.packYuy2(y + x, u + x / 2, v + x / 2, out + size_t{x} * 2, width - x);
 }
 
+VECTOR_CODE inline __m256i NarrowWords(const tNarrowing& how, __m256i samples) {
+    const __m256i distance = _mm256_sub_epi16(samples, _mm256_set1_epi16(how.centre));
+    const __m256i product = _mm256_add_epi16(
+        _mm256_mullo_epi16(_mm256_abs_epi16(distance), _mm256_set1_epi16(how.scale)),
+        _mm256_set1_epi16(127));
+    // Divides unsigned words by 255.
+    const __m256i quotient =
+        _mm256_srli_epi16(_mm256_add_epi16(_mm256_add_epi16(product, _mm256_set1_epi16(1)),
+                                           _mm256_srli_epi16(product, 8)),
+                          8);
+    return _mm256_add_epi16(_mm256_sign_epi16(quotient, distance), _mm256_set1_epi16(how.base));
+}
+
+VECTOR_CODE void Narrow(const tNarrowing& how, const uint8_t* in, std::span<uint8_t> out) {
+    const __m256i zero = _mm256_setzero_si256();
+    size_t i = 0;
+    for (; i + kGroup <= out.size(); i += kGroup) {
+        const __m256i samples = Load32(in + i);
+        Store32(&out[i],
+                _mm256_packus_epi16(NarrowWords(how, _mm256_unpacklo_epi8(samples, zero)),
+                                    NarrowWords(how, _mm256_unpackhi_epi8(samples, zero))));
+    }
+    kPlainRowKernels.narrow(how, in + i, out.subspan(i));
+}
+
+// Brings bytes together that belong to the same mean; of 3-byte pixels, four fill 12 bytes.
+VECTOR_CODE inline __m128i PairShuffle(uint32_t pixelBytes) {
+    constexpr char _ = -128;
+    switch (pixelBytes) {
+        case 3:
+            return _mm_setr_epi8(0, 3, 1, 4, 2, 5, 6, 9, 7, 10, 8, 11, _, _, _, _);
+        case 4:
+            return _mm_setr_epi8(0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15);
+        default:
+            return _mm_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+    }
+}
+
+VECTOR_CODE void Halve(const uint8_t* upper, const uint8_t* lower, uint32_t pixelBytes,
+                       std::span<uint8_t> out) {
+    const __m128i shuffle = PairShuffle(pixelBytes), ones = _mm_set1_epi8(1);
+    const size_t used = pixelBytes == 3 ? 12 : 16;  // of the 16 bytes in a vector
+    size_t i = 0;
+    // The bytes that aren't used are still read and written: something must follow them.
+    for (; i + 16 <= out.size(); i += used / 2) {
+        const auto pairs = [&](const uint8_t* row) VECTOR_CODE {
+            return _mm_maddubs_epi16(_mm_shuffle_epi8(Load16(row + i * 2), shuffle), ones);
+        };
+        const __m128i sums = _mm_add_epi16(pairs(upper), pairs(lower));
+        const __m128i means = _mm_srli_epi16(_mm_add_epi16(sums, _mm_set1_epi16(2)), 2);
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(&out[i]), _mm_packus_epi16(means, means));
+    }
+    kPlainRowKernels.halve(upper + i * 2, lower + i * 2, pixelBytes, out.subspan(i));
+}
+
 // Words of a pixel's neighbours, byte by byte side by side.
 VECTOR_CODE inline __m128i NeighbourShuffle(uint32_t pixelBytes) {
     constexpr char _ = -128;
@@ -252,5 +307,5 @@ VECTOR_CODE void WeighRows(const uint16_t* upper, const uint16_t* lower, uint32_
 
 }  // namespace
 
-constinit const tRowKernels kVectorRowKernels{YuvToRgb, RgbToYuv, PackYuy2, WeighColumns,
-                                              WeighRows};
+constinit const tRowKernels kVectorRowKernels{YuvToRgb, RgbToYuv,     PackYuy2, Narrow,
+                                              Halve,    WeighColumns, WeighRows};

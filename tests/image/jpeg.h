@@ -7,6 +7,7 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/opt.h>
 }
 
 #include "image/image.h"
@@ -25,6 +26,8 @@ inline std::vector<uint8_t> Jpeg(const tImage& image) {
     context->time_base = {1, 25};
     context->flags |= AV_CODEC_FLAG_QSCALE;
     context->global_quality = 2 * FF_QP2LAMBDA;
+
+    av_opt_set(context->priv_data, "huffman", "default", 0);
 
     AVFrame* frame = av_frame_alloc();
     frame->width = context->width;

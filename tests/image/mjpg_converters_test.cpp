@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "image/jpeg.h"
 #include "image/pictures.h"
 
@@ -41,6 +44,22 @@ TEST(MjpgConverters, BringFullRangeIntoStudioRange) {
         EXPECT_NEAR(Plane(rgb)[31], 0, 2);
         EXPECT_NEAR(Plane(rgb)[32], 254, 2);
     }
+}
+
+// Many cameras leave the usual Huffman tables out, and fill their buffers up.
+TEST(MjpgConverters, ReadWhatCamerasSend) {
+    auto jpeg = FlatJpeg(kYuv422P, 16, 255, 128, 128);
+    const uint8_t marker[] = {0xFF, 0xC4};
+    const auto findTable = [&] {
+        return std::search(jpeg.begin(), jpeg.end(), marker, marker + 2);
+    };
+    ASSERT_NE(findTable(), jpeg.end());
+    for (auto table = findTable(); table != jpeg.end(); table = findTable())
+        jpeg.erase(table, table + 2 + table[2] * 256 + table[3]);
+    jpeg.insert(jpeg.end(), 500, 0);
+    const auto yuv = AllocImage(kI420, 16, 16);
+    ASSERT_TRUE(ConvertMJPGToI420(JpegView(jpeg, 16, 16), yuv));
+    EXPECT_EQ(Plane(yuv), tBytes(256, 235));
 }
 
 TEST(MjpgConverters, RefuseWhatIsDamagedOrOfAnotherKind) {

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
+#include <tuple>
 #include <vector>
 
 // Rows of exactly the size needed, so that the address sanitizer sees each step beside them.
@@ -46,6 +48,7 @@ TEST(RowKernels, WeighNeighboursTheSameInBothForms) {
         for (uint32_t width = 1; width < 80; ++width) {
             std::vector<uint8_t> row(width * bytes);
             for (auto& byte : row) byte = random() % 4 ? uint8_t(random()) : 255;
+            const std::vector<uint8_t> below(row.rbegin(), row.rend());
             std::vector<tBetween> pixels(width);
             for (uint32_t i = 0; i < width; ++i) {
                 const auto right = uint16_t(random() % 256);
@@ -59,9 +62,24 @@ TEST(RowKernels, WeighNeighboursTheSameInBothForms) {
                 sums.back() = 0;
                 std::vector<uint8_t> out(width * bytes);
                 kernels.weighRows(sums.data(), sums.data() + 1, width, out);
-                return std::pair(sums, out);
+                std::vector<uint8_t> halved(width / 2 * bytes);
+                kernels.halve(row.data(), below.data(), bytes, halved);
+                return std::tuple(sums, out, halved);
             };
             ASSERT_EQ(run(kPlainRowKernels), run(kVectorRowKernels)) << width << " x " << bytes;
         }
+    }
+}
+
+TEST(RowKernels, NarrowEverySampleTheSameInBothForms) {
+    if (!HasVectorKernels()) GTEST_SKIP() << "only the plain form runs here";
+    std::array<uint8_t, 256> samples;
+    std::iota(samples.begin(), samples.end(), 0);
+    for (const auto& how : {kNarrowLuma, kNarrowChroma}) {
+        std::array<uint8_t, 256> plain, vector;
+        kPlainRowKernels.narrow(how, samples.data(), plain);
+        kVectorRowKernels.narrow(how, samples.data(), vector);
+        EXPECT_EQ(plain, vector);
+        EXPECT_EQ(plain[255], how.centre ? 240 : 235);
     }
 }

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <numeric>
+#include <thread>
+
 #include "support/allocation_counter.h"
 
 TEST(VideoFramePool, UsesMemoryAgainWhereItFits) {
@@ -56,4 +60,32 @@ TEST(VideoFramePool, GivesBackOneIdleFrameAtATime) {
     if (AllocationCounter::IsActive()) {
         EXPECT_GT(counter.Count(), 0u);
     }
+}
+
+TEST(VideoFramePool, ServesThreadsAtOnce) {
+    tVideoFramePool pool;
+    const auto shared = pool.Take(kGrey8, 64, 64);
+    const auto work = [&](uint8_t mark) {
+        for (int i = 0; i < 500; ++i) {
+            const auto share = shared;
+            const auto own = pool.Take(kGrey8, 64, 64);
+            std::fill_n(own->image.plane[0], 4096, mark);
+            ASSERT_EQ(std::count(own->image.plane[0], own->image.plane[0] + 4096, mark), 4096);
+        }
+    };
+    std::jthread other(work, 1);
+    work(2);
+}
+
+TEST(VideoFramePool, RemembersWhatIsMirrored) {
+    tVideoFramePool pool;
+    const auto picture = pool.Take(kRgb24, 2, 1), scaled = pool.Take(kRgb24, 2, 1);
+    std::iota(picture->image.plane[0], picture->image.plane[0] + 6, uint8_t{1});
+    tVideoFramePool::MirrorFrame(*picture);
+    EXPECT_TRUE(picture->mirrored);
+    EXPECT_EQ(picture->image.plane[0][0], 4);
+    ASSERT_TRUE(tVideoFramePool::ScaleFrame(*scaled, *picture, true));
+    EXPECT_FALSE(scaled->mirrored);
+    EXPECT_EQ(scaled->image.plane[0][0], 1);
+    EXPECT_FALSE(tVideoFramePool::ScaleFrame(*pool.Take(kRgb32, 2, 1), *picture, false));
 }
