@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "ars/ars_interface.h"
 #include "rtp/rtp_packet.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -106,20 +105,19 @@ public:
     uint32_t App_RTCPSetHandler(tZelAppRtcpCallback callback, void* context);
     uint32_t App_RTCPSend(const tZelAppRtcp& packet);
 
-    // ---- For the part. Any thread may call these three, and GetSession and GetQueue lock
-    // themselves.
+    // What the part uses. Any thread may call these, but for IsStarted and GetStateWord, which need
+    // the API or the channel lock.
     tMediaEngine& GetEngine() { return engine_; }
     const char* GetName() const override { return name_.c_str(); }
     tLog* GetLog() override { return &log_; }
+    tLock& GetLock() { return lock_; }
     tSession& GetSession() { return session_; }
     tOutgoingQueue& GetQueue() { return queue_; }
-
-    tLock& GetLock() { return lock_; }
-    bool IsStarted() const { return state_ == tChannelState::Started; }  // under either lock
-    bool IsMuted() const { return muted_; }                              // any thread
-    bool IsHeld() const { return held_; }                                // any thread
-    bool IsLive() const { return !muted_ && !held_; }                    // any thread
-    uint32_t GetStateWord() const;  // the same in one number, for the log
+    bool IsMuted() const { return muted_; }
+    bool IsHeld() const { return held_; }
+    bool IsLive() const { return !muted_ && !held_; }
+    bool IsStarted() const { return state_ == tChannelState::Started; }
+    uint32_t GetStateWord() const;  // all of them in one number, for the log
 
     // The payload types of a codec and their clocks, under the channel lock.
     bool AssignPayloadType(uint32_t codecType, uint32_t payloadType);  // for both directions

@@ -2,6 +2,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <array>
 
 #include "engine/media_channel.h"
 #include "engine/media_engine.h"
