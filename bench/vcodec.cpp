@@ -2,6 +2,7 @@
 
 #include "support/allocation_counter.h"
 #include "vcodec/h264/picture_driver.h"
+#include "vcodec/lib/encoder_interface.h"
 #include "vcodec/reference_decoder.h"
 #include "vcodec/scene.h"
 
@@ -71,6 +72,45 @@ BENCHMARK(Encode)
     ->ArgsProduct({{int(h264e_rc_mode::Picture), int(h264e_rc_mode::Buffer)}, {1, 8}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+
+// The same through the codec library, from camera picture to RTP payloads.
+void EncodeThroughLibrary(benchmark::State& state) {
+    tVcEncoderHandle* handle = nullptr;
+    VcEncCreate(&handle, tVcCodecType::H264);
+    tVcEncSettings settings;
+    settings.width = kWidth;
+    settings.height = kHeight;
+    settings.max_packet_size = 1400;
+    settings.reference_frames = 2;
+    settings.packet_callback = [](const tVcPacket&, void*) {};
+    VcEncSetSettings(handle, &settings);
+    tVcEncParams params;
+    params.frame_rate = {25, 1};
+    params.bit_rate = 300000;
+    params.key_interval = 0;
+    params.speed_level = 0;
+    VcEncSetParams(handle, &params);
+    VcEncOpen(handle);
+
+    std::vector<uint8_t> out(1 << 20);
+    uint32_t picture = 0;
+    const auto code = [&](const tTestPicture& input) {
+        const bool is_key = picture % kPictures == 0, keeps = picture % 2 == 0;
+        VcEncEncode(handle, out, nullptr,
+                    {input.samples.data(), is_key ? -1 : 1, keeps ? 1 : -1, 40 * ++picture});
+    };
+    for (int i = 0; i < kPictures; ++i) code(Input(i));
+    const AllocationCounter allocations;
+    for (auto _ : state) {
+        state.PauseTiming();
+        const tTestPicture& input = Input(int(picture));
+        state.ResumeTiming();
+        code(input);
+    }
+    state.counters["allocations"] = double(allocations.Count());
+    VcEncDestroy(&handle);
+}
+BENCHMARK(EncodeThroughLibrary)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 // What FFmpeg needs for the same stream, as a measure of the machine.
 void DecodeWithFfmpeg(benchmark::State& state) {

@@ -17,7 +17,6 @@ public:
         EXPECT_EQ(VcEncCreate(&handle, tVcCodecType::H264), tVcResult::Ok);
         VcEncGetSettings(handle, &settings);
         VcEncGetParams(handle, &params);
-        settings.options = 0x37E00;
         settings.width = width;
         settings.height = height;
         settings.max_packet_size = 1400;
@@ -65,13 +64,11 @@ public:
     size_t written = 0;
     int index = 0;
 
-    std::vector<tVcPacket> packets;
     tH264StreamDecoder decoder;
     bool delivered = false;
 
 private:
     void OnPacket(const tVcPacket& packet) {
-        packets.push_back(packet);
         stream_.resize(h264_rtp_unpack_size(packet.payload));
         stream_.resize(h264_rtp_unpack(stream_, packet.payload));
         const auto result = decoder.Decode({stream_, 0, false, packet.is_last});
@@ -229,9 +226,7 @@ TEST(VcEncoder, TakesPicturesOfOtherFormatsAndSizes) {
 TEST(VcEncoder, AllocatesNothingForAPicture) {
     if (!AllocationCounter::IsActive()) GTEST_SKIP();
     tCall call(352, 288);
-    call.packets.reserve(1000);
     ASSERT_EQ(call.Start(), tVcResult::Ok);
-    call.settings.packet_callback = nullptr;
     call.handle->encoder->codec.settings.packet_callback = [](const tVcPacket&, void*) {};
     const tVcPrefilterSettings prefilter{.smoothing = true};
     VcEncSetPrefilter(call.handle, &prefilter);

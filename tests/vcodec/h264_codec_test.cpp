@@ -12,7 +12,6 @@ protected:
     H264Codec() {
         context_.settings.width = 352;
         context_.settings.height = 288;
-        context_.settings.options = 0x37E00;
         context_.settings.reference_frames = 2;
         context_.params.bit_rate = 300000;
         context_.params.rc_buffer_size = 150000;

@@ -16,8 +16,7 @@ struct tPrefilter {
     // The filtered luma, or nothing when the picture is refused.
     std::vector<uint8_t> Run() {
         const auto layout = vc_picture_layout(tVcPixelFormat::Yuv420p, input.width, input.height);
-        const tVcPicture* out =
-            vc_prefilter_apply(filter, vc_picture_fill(input.samples.data(), *layout));
+        const auto out = vc_prefilter_apply(filter, vc_picture_fill(input.samples.data(), *layout));
         if (!out) return {};
         return {out->data[0], out->data[0] + input.width * input.height};
     }

@@ -102,14 +102,13 @@ void vc_prefilter_set(tVcPrefilter& prefilter, const tVcPrefilterSettings& setti
     if (IsOn(settings) != was_on) Allocate(prefilter);
 }
 
-const tVcPicture* vc_prefilter_apply(tVcPrefilter& prefilter, const tVcPicture& input) {
-    if (!prefilter.work) return &input;  // none is on, or there was no memory
-    if (prefilter.width < kSmallestSide || prefilter.height < kSmallestSide) return nullptr;
-    if (prefilter.settings.line_average && prefilter.width % 4 != 0) return nullptr;
+std::optional<tVcPicture> vc_prefilter_apply(tVcPrefilter& prefilter, const tVcPicture& input) {
+    if (!prefilter.work) return input;  // none is on, or there was no memory
+    if (prefilter.width < kSmallestSide || prefilter.height < kSmallestSide) return {};
+    if (prefilter.settings.line_average && prefilter.width % 4 != 0) return {};
 
     FilterLuma(prefilter, input);
     CopyChroma(prefilter, input);
     prefilter.has_last = true;
-    prefilter.view = prefilter.work.View();
-    return &prefilter.view;
+    return prefilter.work.View();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "vcodec/lib/encoder_interface.h"
 #include "vcodec/lib/picture_layout.h"
 
@@ -8,13 +10,12 @@ struct tVcPrefilter {
     tVcPrefilterSettings settings;
     int32_t width = 0, height = 0;
     tVcOwnedPicture work;   // the result; absent when no filter is on
-    tVcPicture view;        // of `work`
     bool has_last = false;  // `work` holds the last result
 };
 
 void vc_prefilter_resize(tVcPrefilter& prefilter, int32_t width, int32_t height);
 void vc_prefilter_set(tVcPrefilter& prefilter, const tVcPrefilterSettings& settings);
 
-// The picture to code: the input, or the prefilter's own until the next call. Null when the filter
+// The picture to code: the input, or the prefilter's own until the next call. None when the filter
 // refuses the size: sides below 8, and for the line average widths that aren't a multiple of 4.
-const tVcPicture* vc_prefilter_apply(tVcPrefilter& prefilter, const tVcPicture& input);
+std::optional<tVcPicture> vc_prefilter_apply(tVcPrefilter& prefilter, const tVcPicture& input);

@@ -70,9 +70,9 @@ tVcResult Prepare(tVcEncoderContext& encoder, const uint8_t* samples, tVcFrame& 
     const tVcPicture* picture =
         encoder.converter.Run(vc_picture_fill(samples, encoder.source_layout));
     if (!picture) return tVcResult::Failed;
-    picture = vc_prefilter_apply(encoder.prefilter, *picture);
-    if (!picture) return tVcResult::Failed;
-    static_cast<tVcPicture&>(frame) = *picture;
+    const auto clean = vc_prefilter_apply(encoder.prefilter, *picture);
+    if (!clean) return tVcResult::Failed;
+    static_cast<tVcPicture&>(frame) = *clean;
     return tVcResult::Ok;
 }
 

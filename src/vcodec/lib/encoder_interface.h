@@ -32,7 +32,7 @@ struct tVcPacket {
 using tVcPacketCallback = void (*)(const tVcPacket& packet, void* context);
 
 struct tVcEncSettings {
-    uint32_t options = kVcOptionPartitions | kVcOptionSubpel | kVcOptionIntra4x4 | 0x1600;
+    uint32_t options = kVcOptionsCareful;
     int32_t width = 176, height = 144;
     // Without one, pictures only go to VcEncEncode's buffer, as a byte stream.
     tVcPacketCallback packet_callback = nullptr;

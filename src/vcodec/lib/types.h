@@ -65,5 +65,7 @@ constexpr uint32_t kVcOptionOversize = 0x80000;   // encoder: large units are no
 // The library keeps a small copy of each picture in a band above it. The encoder makes the band,
 // the decoder delivers the small copy while the large picture is damaged.
 constexpr uint32_t kVcOptionConversion = 0x10000000;
+// The encoder's careful choice.
+constexpr uint32_t kVcOptionsCareful = 0x37E00;
 // Every bit that is taken. Those without a name are only kept for whoever asks.
 constexpr uint32_t kVcOptionsAllowed = 0x380F7E3F;
