@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "vcodec/decoder/h264_stream_decoder.h"
 #include "vcodec/lib/decoder_interface.h"
 #include "vcodec/other_encoder.h"
 #include "vcodec/random_coding.h"
@@ -61,6 +62,13 @@ protected:
             EXPECT_EQ(output_.consumed, payloads[i].size());
         }
         return result;
+    }
+
+    // The next picture of a small stream, decoded.
+    tVcResult DecodeNext(tRandomCoding& coding) {
+        while (!coding.CodeNext()) {
+        }
+        return DecodeAll(CutIntoPayloads(WireUnits(*coding.ctx), 1400));
     }
 
     std::string Difference(const h264e_context& ctx) {
@@ -260,6 +268,167 @@ TEST_F(VcDecoder, FindsThePicturesInAByteStreamCutAnywhere) {
         decoded += Decode({}, false) == tVcResult::Ok;
         EXPECT_EQ(decoded, coded) << piece;
     }
+}
+
+TEST_F(VcDecoder, FiltersSeeTheQuantisersAndNeverReachTheReferences) {
+    tRandomCoding coding(3, kVectorKernels, 1);
+    const tVcPostfilterSettings on{.deblocking = true, .deringing = true, .flip = true}, off;
+    for (int i = 0; i < 12; ++i) {
+        const bool is_on = i % 3 != 2;
+        ASSERT_EQ(VcDecSetPostfilter(decoder_, is_on ? &on : &off), tVcResult::Ok);
+        ASSERT_EQ(DecodeNext(coding), tVcResult::Ok);
+        ASSERT_EQ(Difference(*coding.ctx) == "", !is_on) << i;
+    }
+
+    tH264StreamDecoder stream;
+    stream.ExportQuantisers(true);
+    ASSERT_TRUE(stream.Open());
+    tRandomCoding other(6, kVectorKernels, 1);
+    for (int i = 0; i < 12; ++i) {
+        if (!other.CodeNext()) continue;
+        std::vector<uint8_t> bytes;
+        for (const tPayload& unit : WireUnits(*other.ctx)) {
+            bytes.insert(bytes.end(), unit.begin(), unit.end());
+        }
+        ASSERT_EQ(stream.Decode({bytes, 0, false, true}).outcome,
+                  tH264StreamDecoder::tOutcome::Picture);
+        const auto quantisers = stream.Quantisers();
+        ASSERT_TRUE(std::ranges::equal(quantisers, other.ctx->mb_qp)) << i;
+    }
+}
+
+TEST_F(VcDecoder, WaitsForAKeyPictureAndRefusesForeignSliceGroups) {
+    tRandomCoding coding(3, kVectorKernels, 1);
+    while (!coding.CodeNext()) {
+    }
+    const auto key = CutIntoPayloads(WireUnits(*coding.ctx), 1400);
+    ASSERT_EQ(DecodeNext(coding), tVcResult::NoPicture);
+    ASSERT_FALSE(coding.ctx->slice.is_idr);
+    ASSERT_EQ(DecodeAll(key), tVcResult::Ok);
+    EXPECT_TRUE(output_.is_key);
+
+    h264e_params params = coding.params;
+    params.slice_groups = 2;
+    params.slice_group_map_type = h264e_map_type::Dispersed;
+    const auto ctx = h264e_create(params, kVectorKernels, 1);
+    tTestPicture picture(params.width, params.height);
+    ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), -1, 0, 0));
+    tVcResult result = tVcResult::Ok;
+    for (const auto& payload : CutIntoPayloads(WireUnits(*ctx), 1400))
+        result = Decode(payload, false);
+    EXPECT_EQ(result, tVcResult::NoPicture);
+    EXPECT_EQ(Decode({}, true), tVcResult::Failed);
+}
+
+TEST_F(VcDecoder, DeliversTheFormatThatIsAskedFor) {
+    h264e_params params;
+    params.width = 180;
+    params.height = 138;
+    params.min_qp = params.max_qp = 20;
+    const auto ctx = h264e_create(params, kVectorKernels, 1);
+    tTestPicture picture(params.width, params.height);
+    std::fill(picture.samples.begin(), picture.samples.end(), uint8_t(128));
+    std::fill_n(picture.Plane(0), 180 * 138, uint8_t(81));
+    std::fill_n(picture.Plane(1), 90 * 69, uint8_t(90));
+    std::fill_n(picture.Plane(2), 90 * 69, uint8_t(240));
+    ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), -1, 0, 0));
+    const auto payloads = CutIntoPayloads(WireUnits(*ctx), 1400);
+
+    using enum tVcPixelFormat;
+    const uint32_t rtp = kVcOptionRtpPayloads;
+    struct {
+        uint32_t options;
+        tVcImageFormat asked, got;
+        int first, second, third;  // samples: red, or what the options leave of it
+    } const cases[] = {
+        {rtp, {}, {Yuv420p, 180, 138, {180, 90, 90}, {0, 24840, 31050}}, 81, 81, 81},
+        {rtp, {Rgb24}, {Rgb24, 180, 138, {540}, {}}, 255, 0, 0},
+        {rtp, {Bgr24, 90, 70, {300}}, {Bgr24, 90, 70, {300}, {}}, 0, 0, 255},
+        {rtp | kVcOptionHalfSize, {}, {Yuv420p, 90, 69, {90, 45, 45}, {0, 6210, 7785}}, 81, 81, 81},
+        {rtp | kVcOptionLumaOnly, {Rgb24}, {Rgb24, 180, 138, {540}, {}}, 76, 76, 76},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Open(c.options);
+        ASSERT_EQ(VcDecSetDestFormat(decoder_, &c.asked), tVcResult::Ok);
+        ASSERT_EQ(DecodeAll(payloads), tVcResult::Ok);
+        tVcImageFormat got;
+        ASSERT_EQ(VcDecGetDestFormat(decoder_, &got), tVcResult::Ok);
+        EXPECT_EQ(got, c.got);
+        const uint8_t* middle = output_.picture + got.linesize[0] * 30 + 60;
+        EXPECT_NEAR(middle[0], c.first, 2);
+        EXPECT_NEAR(middle[1], c.second, 2);
+        EXPECT_NEAR(middle[2], c.third, 2);
+    }
+    const tVcImageFormat too_short{Rgb24, 180, 138, {100}, {}};
+    EXPECT_EQ(VcDecSetDestFormat(decoder_, &too_short), tVcResult::BadPicture);
+}
+
+// An encoder in conversion mode puts a band of 80 rows above a picture of 352 x 288, with a copy of
+// a quarter of the size.
+TEST_F(VcDecoder, ShowsTheSmallCopyWhileThePictureIsDamaged) {
+    constexpr int kCopy = 60, kPicture = 180;
+    h264e_params params;
+    params.width = 352;
+    params.height = 368;
+    params.min_qp = params.max_qp = 10;
+    const auto ctx = h264e_create(params, kVectorKernels, 1);
+    tTestPicture picture(params.width, params.height);
+    std::fill(picture.samples.begin(), picture.samples.end(), uint8_t(128));
+    std::fill_n(picture.Plane(0) + 80 * 352, 288 * 352, uint8_t(kPicture));
+    for (int y = 0; y < 72; ++y) std::fill_n(picture.Plane(0) + y * 352, 88, uint8_t(kCopy));
+
+    Open(kVcOptionRtpPayloads | kVcOptionConversion);
+    const tVcImageFormat wrong{tVcPixelFormat(14)}, follow{};
+    EXPECT_EQ(VcDecSetDestFormat(decoder_, &wrong), tVcResult::InvalidArgument);
+    EXPECT_EQ(VcDecSetDestFormat(decoder_, &follow), tVcResult::OutOfMemory) << "no size yet";
+
+    const int expected[] = {kPicture, 0, kCopy, kPicture};
+    for (int i = 0; i < 4; ++i) {
+        const bool is_key = i == 0 || i == 3;
+        ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), is_key ? -1 : 0, 0, 40000 * i));
+        const auto payloads = CutIntoPayloads(WireUnits(*ctx), 100000);
+        tVcResult result = tVcResult::NoPicture;
+        for (const tPayload& payload : payloads) {
+            result = Decode(payload, &payload == &payloads.back(), i == 1);
+        }
+        if (expected[i] == 0) {
+            EXPECT_EQ(result, tVcResult::NoPicture);
+            continue;
+        }
+        ASSERT_EQ(result, tVcResult::Ok) << i;
+        tVcImageFormat format;
+        VcDecGetDestFormat(decoder_, &format);
+        EXPECT_EQ(format.width, 352);
+        EXPECT_EQ(format.height, 288);
+        for (const int y : {0, 140, 287}) {
+            EXPECT_NEAR(output_.picture[y * format.linesize[0] + 200], expected[i], 3) << i;
+        }
+    }
+}
+
+TEST_F(VcDecoder, AnswersWrongUseWithItsCode) {
+    using enum tVcResult;
+    uint32_t options = 0;
+    EXPECT_EQ(VcDecSetSettings(decoder_, &options), WrongState);
+    EXPECT_EQ(VcDecClose(decoder_), Ok);
+    EXPECT_EQ(Decode({}, true), WrongState);
+    for (const auto& [given, result] : {std::pair(3u, InvalidOptions),
+                                        {0x40u, InvalidOptions},
+                                        {1u, Ok},
+                                        {2u, Ok},
+                                        {0u, Ok},
+                                        {0x2000002Cu, Ok}}) {
+        EXPECT_EQ(VcDecSetSettings(decoder_, &given), result) << given;
+        if (result != Ok) continue;
+        EXPECT_EQ(VcDecGetSettings(decoder_, &options), Ok);
+        EXPECT_EQ(options, given);
+    }
+    tVcDecoderHandle* none = nullptr;
+    EXPECT_EQ(VcDecCreate(&none, tVcCodecType(1)), Failed);
+    EXPECT_EQ(VcDecOpen(none), NoHandle);
+    EXPECT_EQ(VcDecDecode(none, {}, output_), NoHandle);
+    EXPECT_EQ(VcDecDestroy(&none), NoHandle);
 }
 
 // ZEL_VIDEO_ROUNDS=5000 makes a million payloads.

@@ -48,6 +48,8 @@ struct tVcImageFormat {
     int32_t width = 0, height = 0;
     int32_t linesize[3] = {};  // bytes; all 0 = rows without gaps
     uint32_t offset[3] = {};   // of each plane; 0 = behind the one before
+
+    bool operator==(const tVcImageFormat&) const = default;
 };
 
 // Options of an encoder or decoder. Each side takes those of the other and ignores them.
