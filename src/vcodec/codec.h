@@ -35,8 +35,6 @@ public:
 };
 
 struct tVcCodecDescriptor {
-    const char* name;
-    tVcCodecType type;
     // 0, or -1 on failure.
     int (*init)(tVcCodecContext& context);
     // The bytes written to `out`, or -1 on failure.

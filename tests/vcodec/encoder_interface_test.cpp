@@ -83,7 +83,7 @@ private:
 }  // namespace
 
 TEST(VcEncoder, ItsPayloadsDecodeToExactlyItsReconstruction) {
-    constexpr int32_t kSizes[][2] = {{352, 288}, {180, 138}, {90, 50}, {34, 130}, {18, 18}};
+    constexpr int32_t kSizes[][2] = {{352, 288}, {180, 138}, {90, 50}, {34, 130}, {33, 35}};
     for (uint32_t groups = 1; groups <= 8; ++groups) {
         for (const auto& [width, height] : kSizes) {
             const auto macroblocks = uint32_t((width + 15) / 16 * ((height + 15) / 16));

@@ -142,7 +142,9 @@ int h264_encode_close(tVcCodecContext& context) {
 }  // namespace
 
 const tVcCodecDescriptor h264_encoder_descriptor = {
-    "h264", tVcCodecType::H264, h264_encode_init, h264_encode, h264_encode_close,
+    h264_encode_init,
+    h264_encode,
+    h264_encode_close,
 };
 
 const h264e_context* h264_get_context(const tVcCodecContext& context) {
