@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/owed_calls.h"
 #include "base/rate_codes.h"
 #include "dsp/sample_convert.h"
 #include "media/frame_classifier.h"
@@ -20,29 +19,13 @@ std::span<T> Room(std::vector<T>& buffer, size_t size) {
 
 }  // namespace
 
-tAudioDataHook::tAudioDataHook(uint32_t id) : id_(id) {}
+tAudioDataHook::tAudioDataHook(uint32_t id) : sinks_(id) {}
 tAudioDataHook::~tAudioDataHook() = default;
 
-bool tAudioDataHook::AddSink(tZelAudioHookCallback function, void* context, uint32_t flags) {
-    if (!function) return false;
-    tLockGuard guard(lock_);
-    sinks_.push_back({function, context, flags});
-    wanted_ |= flags;
-    hasSinks_ = true;
-    return true;
-}
-
 bool tAudioDataHook::RemoveSink(tZelAudioHookCallback function, void* context) {
-    tLockGuard guard(lock_);
-    const auto sink = std::ranges::find_if(sinks_, [&](const tSink& candidate) {
-        return candidate.function == function && candidate.context == context;
-    });
-    if (sink == sinks_.end()) return false;
-    sinks_.erase(sink);
-    hasSinks_ = !sinks_.empty();
-    wanted_ = 0;
-    for (const tSink& other : sinks_) wanted_ |= other.flags;
-    if (!(wanted_ & ZEL_HOOK_CLASS)) {
+    const tLockGuard guard(sinks_.GetLock());
+    if (!sinks_.Remove(function, context)) return false;
+    if (!(sinks_.GetFlags() & ZEL_HOOK_CLASS)) {
         classifier_.reset();
         to8k_ = {};
     }
@@ -62,16 +45,9 @@ void tAudioDataHook::Dispatch(std::span<const int16_t> samples, uint32_t rateCod
 }
 
 void tAudioDataHook::Dispatch(tAudioHookBlock& block) {
-    tLockGuard guard(lock_);
-    if (sinks_.empty()) return;
-    block.hook = id_;
-    if ((wanted_ & ZEL_HOOK_CLASS) && !(block.flags & ZEL_HOOK_CLASS)) Classify(block);
-
-    const tClientCallScope scope(ClientCall::Data);
-    for (const tSink& sink : sinks_) {
-        block.context = sink.context;
-        sink.function(&block);
-    }
+    const tLockGuard guard(sinks_.GetLock());
+    if ((sinks_.GetFlags() & ZEL_HOOK_CLASS) && !(block.flags & ZEL_HOOK_CLASS)) Classify(block);
+    sinks_.Notify(block);
 }
 
 std::span<const int16_t> tAudioDataHook::AsInt16(const tAudioHookBlock& block) {
