@@ -65,11 +65,9 @@ void tQLEncoderImpl::ApplyPosted() {
 
 bool tQLEncoderImpl::Apply(const tQLEncoderParams& params) {
     bool done = !params.codecType || SetCodecType(*params.codecType);
-    if (params.pixelPercent && *params.pixelPercent != pixelPercent_) {
-        pixelPercent_ = *params.pixelPercent;
-        ApplyLimits();
-    }
+    pixelPercent_ = params.pixelPercent.value_or(pixelPercent_);
     done &= SetCodecParams(params.codec);
+    if (params.pixelPercent) ApplyLimits();
     done &= !params.fec || SetFecType(*params.fec);
     Publish();
     return done;
