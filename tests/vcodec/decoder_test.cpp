@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "support/allocation_counter.h"
 #include "vcodec/decoder/h264_stream_decoder.h"
 #include "vcodec/lib/decoder_interface.h"
 #include "vcodec/other_encoder.h"
@@ -407,6 +408,28 @@ TEST_F(VcDecoder, ShowsTheSmallCopyWhileThePictureIsDamaged) {
     }
 }
 
+TEST_F(VcDecoder, AllocatesNoMoreForAPictureThanFfmpegAlone) {
+    if (!AllocationCounter::IsActive()) GTEST_SKIP();
+    tRandomCoding coding(3, kVectorKernels, 1);
+    std::vector<std::vector<tPayload>> call;
+    std::vector<std::vector<uint8_t>> stream;
+    while (call.size() < 20) {
+        if (!coding.CodeNext()) continue;
+        call.push_back(CutIntoPayloads(WireUnits(*coding.ctx), 500));
+        stream.push_back(AccessUnit(*coding.ctx));
+    }
+    tReferenceDecoder reference;
+    uint64_t ours = 0, alone = 0;
+    for (int round = 0; round < 3; ++round) {  // the last one counts
+        const AllocationCounter counter;
+        for (const auto& payloads : call) ASSERT_EQ(DecodeAll(payloads), tVcResult::Ok);
+        ours = counter.Count();
+        for (const auto& picture : stream) reference.Decode(picture);
+        alone = counter.Count() - ours;
+    }
+    EXPECT_LE(ours, alone);
+}
+
 TEST_F(VcDecoder, AnswersWrongUseWithItsCode) {
     using enum tVcResult;
     uint32_t options = 0;
@@ -438,7 +461,16 @@ TEST_F(VcDecoder, SurvivesAnyPayload) {
     for (uint32_t seed = 1; seed <= Rounds(60); ++seed) {
         tDice dice(seed);
         tRandomCoding coding(seed, kVectorKernels, 1);
-        Open(dice.OneIn(8) ? 0 : kVcOptionRtpPayloads);
+        Open((dice.OneIn(8) ? 0 : kVcOptionRtpPayloads) | (dice.OneIn(8) ? kVcOptionHalfSize : 0) |
+             (dice.OneIn(8) ? kVcOptionConversion : 0));
+        const tVcImageFormat format{tVcPixelFormat(dice.OneIn(2) ? 0 : dice.Pick(0, 13))};
+        const tVcPostfilterSettings filters{.deblocking = dice.OneIn(4),
+                                            .deringing = dice.OneIn(4),
+                                            .temporal_smoothing = dice.OneIn(4),
+                                            .adjustment = dice.OneIn(4),
+                                            .flip = dice.OneIn(4)};
+        VcDecSetDestFormat(decoder_, &format);
+        VcDecSetPostfilter(decoder_, &filters);
         for (uint32_t i = 0; i < 12; ++i) {
             const bool is_other = !other.empty() && dice.OneIn(8);
             if (!is_other && !coding.CodeNext()) continue;
