@@ -67,7 +67,9 @@ enum {
     ZEL_NO_PARTICIPANT = 16, /* the channel has no such participant */
     ZEL_NOT_ALLOWED = 17,    /* not now: the channel runs, the camera is another's, or the call was
                               * made in a callback that it doesn't work in */
-    ZEL_NO_CAPTURE = 18,     /* no camera is open */
+    ZEL_NO_CAPTURE = 18,     /* no camera is open, or another program has it */
+    ZEL_NO_SETTINGS = 19,    /* the camera doesn't offer these settings */
+    ZEL_NO_CAMERA = 22,      /* the camera isn't there, or gives nothing that can be used */
     ZEL_NO_AUDIO = 24,       /* the sound devices refused to start, or there are none */
     ZEL_INCOMPLETE = 25,     /* some fields asked for were not available (the mask tells which), or
                               * the channel holds no UDP receiver */

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <map>
+
+#include "image/image.h"
+#include "platform/camera/camera.h"
+
+// Cameras that a test plugs in, takes away and drives picture by picture.
+class FakeCameras : public CameraSystem {
+public:
+    struct State {
+        std::string name;
+        std::vector<CameraMode> modes;
+        bool busy = false;
+        bool lost = false;
+        Camera::Sink sink{};
+        size_t mode = 0;
+        uint32_t interval = 0;
+    };
+
+    std::vector<CameraInfo> Enumerate() override {
+        std::vector<CameraInfo> found;
+        for (const auto& [id, state] : plugged) found.push_back({id, state->name});
+        return found;
+    }
+    std::unique_ptr<Camera> Open(const std::string& id) override {
+        const auto found = plugged.find(id);
+        return found == plugged.end() ? nullptr : std::make_unique<Opened>(found->second);
+    }
+    void Watch(std::function<void()>) override {}
+
+    State& Plug(const std::string& id, const std::string& name,
+                std::vector<CameraMode> modes = {{kYuy2, 352, 288, {333333}}}) {
+        plugged[id] = std::make_shared<State>(State{name, std::move(modes)});
+        return *plugged[id];
+    }
+
+    std::map<std::string, std::shared_ptr<State>> plugged;
+
+private:
+    struct Opened : Camera {
+        explicit Opened(std::shared_ptr<State> of) : state(std::move(of)) {}
+        const std::vector<CameraMode>& Modes() const override { return state->modes; }
+        CameraError SetMode(size_t mode, uint32_t& interval) override {
+            state->mode = mode;
+            state->interval = interval;
+            return CameraError::None;
+        }
+        CameraError Start(Sink sink) override {
+            if (state->busy) return CameraError::Busy;
+            state->sink = std::move(sink);
+            return CameraError::None;
+        }
+        void Stop() override { state->sink = nullptr; }
+        bool IsLost() const override { return state->lost; }
+
+        std::shared_ptr<State> state;
+    };
+};
