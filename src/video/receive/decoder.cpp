@@ -15,22 +15,24 @@ std::unique_ptr<tiVideoDecoder> tDecoder::Create(const tVideoCodecDescriptor& de
 tDecoder::tDecoder(const tVideoCodecDescriptor& descriptor, tLog* log)
     : descriptor_(descriptor), log_(log) {
     tVcDecoderHandle* handle = nullptr;
-    if (!Check(VcDecCreate(&handle, tVcCodecType::H264), "create decoder")) return;
+    if (!Check(VcDecCreate(&handle, tVcCodecType::H264),
+               "tDecoder::tDecoder: Can't create decoder"))
+        return;
     handle_.reset(handle);
     const uint32_t options = kVcOptionRtpPayloads | kVcOptionLowDelay;
-    Check(VcDecSetSettings(handle, &options), "set decoder settings");
+    Check(VcDecSetSettings(handle, &options), "tDecoder::tDecoder: Can't set decoder settings");
 }
 
 bool tDecoder::Check(tVcResult result, const char* what) const {
     if (result == tVcResult::Ok) return true;
-    LogPrintfSafe(log_, kLogErrors, "TvVDec [%p]: Can't %s, err = %X",
-                  static_cast<const void*>(this), what, static_cast<uint32_t>(result));
+    LogPrintfSafe(log_, kLogErrors, "TvVDec [%p]: %s, err = %X", static_cast<const void*>(this),
+                  what, static_cast<uint32_t>(result));
     return false;
 }
 
 bool tDecoder::Open() {
     hasKeyPicture_ = false;
-    return Check(VcDecOpen(handle_.get()), "open decoder");
+    return Check(VcDecOpen(handle_.get()), "tDecoder::tDecoder: Can't open decoder");
 }
 
 void tDecoder::Reset() {
@@ -42,8 +44,10 @@ void tDecoder::Reset() {
 bool tDecoder::GetParams(tVideoDecoderParams& params) {
     tVcImageFormat format;
     tVcPostfilterSettings filters;
-    if (!Check(VcDecGetDestFormat(handle_.get(), &format), "get dest image format") ||
-        !Check(VcDecGetPostfilter(handle_.get(), &filters), "get decoder flags")) {
+    if (!Check(VcDecGetDestFormat(handle_.get(), &format),
+               "tDecoder::GetParams: Can't get dest image format") ||
+        !Check(VcDecGetPostfilter(handle_.get(), &filters),
+               "tDecoder::GetParams: Can't get decoder flags")) {
         return false;
     }
     params = {.format = FromLibraryFormat(format),
@@ -56,7 +60,8 @@ bool tDecoder::GetParams(tVideoDecoderParams& params) {
 bool tDecoder::SetParams(const tVideoDecoderParams& params) {
     if (params.format) {
         const tVcImageFormat format = ToLibraryFormat(*params.format);
-        if (!Check(VcDecSetDestFormat(handle_.get(), &format), "set dest image format"))
+        if (!Check(VcDecSetDestFormat(handle_.get(), &format),
+                   "tDecoder::SetParams: Can't set dest image format"))
             return false;
     }
     if ((params.deblock || params.dering) && !SetPostfilter(params)) return false;
@@ -66,11 +71,13 @@ bool tDecoder::SetParams(const tVideoDecoderParams& params) {
 
 bool tDecoder::SetPostfilter(const tVideoDecoderParams& params) {
     tVcPostfilterSettings filters;
-    if (!Check(VcDecGetPostfilter(handle_.get(), &filters), "get postfilter settings"))
+    if (!Check(VcDecGetPostfilter(handle_.get(), &filters),
+               "tDecoder::SetParams: Can't get postfilter settings"))
         return false;
     filters.deblocking = params.deblock.value_or(filters.deblocking);
     filters.deringing = params.dering.value_or(filters.deringing);
-    return Check(VcDecSetPostfilter(handle_.get(), &filters), "set postfilter settings");
+    return Check(VcDecSetPostfilter(handle_.get(), &filters),
+                 "tDecoder::SetParams: Can't set postfilter settings");
 }
 
 bool tDecoder::DecodeRTP(const RTP_Packet& packet) {
@@ -103,12 +110,15 @@ bool tDecoder::RetrieveFrame(Picture& picture) {
     consumed_ += output.consumed;
     if (result != tVcResult::Ok || consumed_ >= payload.size()) packet_ = nullptr;
     if (result != tVcResult::Ok) {
-        if (result != tVcResult::NoPicture) Check(result, "decode bitstream");
+        if (result != tVcResult::NoPicture)
+            Check(result, "tDecoder::RetrieveFrame: Can't decode bitstream");
         return false;
     }
 
     tVcImageFormat format;
-    if (!Check(VcDecGetDestFormat(handle_.get(), &format), "get dest image format")) return false;
+    if (!Check(VcDecGetDestFormat(handle_.get(), &format),
+               "tDecoder::RetrieveFrame: Can't get dest image format"))
+        return false;
     picture = {{}, output.time_ms, output.is_key};
     static_cast<tImageFormat&>(picture.view) = FromLibraryFormat(format);
     for (size_t i = 0; i < picture.view.plane.size(); ++i) {

@@ -49,11 +49,27 @@ bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
     return taken;
 }
 
+void tParticipantSink::Close() {
+    RemoveAllListeners();
+    const tLockGuard guard(decodeLock_);
+    closed_ = true;
+    pending_.reset();
+    packet_.reset();
+    decoder_.reset();
+}
+
+void tParticipantSink::SetIntraRequest(bool wanted) {
+    if (wantsIntra_.exchange(wanted) == wanted) return;
+    LogPrintfSafe(context_->log.get(), kLogFull,
+                  wanted ? "VPart[%u]: set intra request" : "VPart[%u]: intra request reset", id_);
+}
+
 bool tParticipantSink::ProcessDecode() {
     taken_.clear();
     streamRestarted_ = false;
     {
         const tLockGuard guard(decodeLock_);
+        if (closed_) return false;
         FollowRenderDelay();
         NoteBufferEvents();
         DecodeDuePackets();
@@ -135,6 +151,8 @@ bool tParticipantSink::TakePacket() {
     timed_.mediaTimestamp = due;
     RTP_Packet& record = taken_.emplace_back(*packet_);
     record.buffer = record.extension = record.payload = record.padding = nullptr;
+    streamKey_ = record.streamKey;
+    participantKey_ = record.participantKey;
     const tLockGuard guard(infoLock_);
     info_.payloadType = packet_->payloadType;
     return true;
@@ -150,6 +168,7 @@ bool tParticipantSink::SetCodecType(uint32_t type) {
     tLog* const log = context_->log.get();
     decoder_ = context_->codecs.CreateDecoder(type, log);
     codecType_ = type;
+    hasKeyPictures_ = decoder_ && decoder_->HasKeyPicture();
     {
         const tLockGuard guard(infoLock_);
         info_.codecType = decoder_ ? type : 0;
@@ -187,7 +206,7 @@ bool tParticipantSink::Retrieve(tiVideoDecoder::Picture& picture) {
 void tParticipantSink::RetrievePicture() {
     tiVideoDecoder::Picture picture;
     while (!pending_ && Retrieve(picture)) {
-        if (picture.key) wantsIntra_ = false;
+        if (picture.key) SetIntraRequest(false);
         const tLockGuard guard(bufferLock_);
         stats_.CountPicture(context_->clock.TickMs(), picture.key);
         if (picture.key && hideKeyPictures_) continue;
@@ -233,10 +252,9 @@ void tParticipantSink::AnnounceFirstPicture() {
 
 void tParticipantSink::ReportArrivals() {
     tiVideoArrivalListener* const arrivals = context_->services.arrivals;
-    if (!arrivals || taken_.empty()) return;
-    arrivals->OnPacketsTaken(taken_);
-    const RTP_Packet& last = taken_.back();
-    if (streamRestarted_) arrivals->OnStreamRestarted(last.streamKey, last.participantKey);
+    if (!arrivals) return;
+    if (!taken_.empty()) arrivals->OnPacketsTaken(taken_);
+    if (streamRestarted_) arrivals->OnStreamRestarted(streamKey_, participantKey_);
 }
 
 void tParticipantSink::RequestPackets() {
@@ -285,7 +303,7 @@ tVideoParticipantParams tParticipantSink::GetParams() {
 tVideoParticipantInfo tParticipantSink::GetInfo() {
     const tLockGuard guard(infoLock_);
     tVideoParticipantInfo info = info_;
-    info.needsIntra = info.codecType != 0 && wantsIntra_;
+    info.needsIntra = hasKeyPictures_ && wantsIntra_;
     return info;
 }
 

@@ -61,7 +61,7 @@ public:
     tVideoParticipantInfo GetInfo();
     tVideoParticipantStats GetStatistics();
     void ResetStatistics();
-    void RequestIntra() { wantsIntra_ = true; }
+    void RequestIntra() { SetIntraRequest(true); }
 
     // Called once, in a decode step without locks, with the size of the first picture.
     using FirstPictureCallback = std::function<void(uint32_t width, uint32_t height)>;
@@ -69,8 +69,9 @@ public:
 
     // Starts anew with the next packet.
     void Reset();
-    // The person is gone: listeners hear that the source closes.
-    void Close() { RemoveAllListeners(); }
+    // The person is gone: listeners hear that the source closes, and nothing is decoded any more,
+    // however long somebody keeps the object.
+    void Close();
 
 private:
     struct PendingPicture {
@@ -79,6 +80,7 @@ private:
         uint32_t timestamp = 0;     // 90 kHz
     };
 
+    void SetIntraRequest(bool wanted);
     void FollowRenderDelay();
     void NoteBufferEvents();
     void ResetDecoding();
@@ -103,6 +105,7 @@ private:
     tLock decodeLock_{LockRank::VideoDecoding, "video decoding"};
     std::unique_ptr<tiVideoDecoder> decoder_;
     uint32_t codecType_ = 0;
+    bool closed_ = false;
     tVideoDecoderParams decoderParams_;
     bool hideKeyPictures_ = false;
     tPooledPacket packet_;  // being decoded
@@ -115,6 +118,8 @@ private:
     std::vector<tPooledPacket> rebuilt_;
     std::vector<RTP_Packet> taken_;
     bool streamRestarted_ = false;
+    uint32_t streamKey_ = 0;  // of the last packet, like the next
+    uint32_t participantKey_ = 0;
     RTCP_Packet requests_;
 
     tLock bufferLock_{LockRank::ReceiveBuffer, "video receive buffer"};
@@ -127,4 +132,5 @@ private:
     std::atomic<uint32_t> wantedRenderDelay_{0};
     std::atomic<uint32_t> renderDelay_{0};
     std::atomic<bool> wantsIntra_{true};
+    std::atomic<bool> hasKeyPictures_{false};  // the codec; clients' codecs have none
 };
