@@ -10,7 +10,6 @@
 #include <condition_variable>
 #include <cstdint>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <numbers>
@@ -18,6 +17,7 @@
 #include <thread>
 #include <vector>
 
+#include "support/temporary_folder.h"
 #include "support/tone_level.h"
 #include "zelaudiolib.h"
 
@@ -129,20 +129,6 @@ inline std::vector<int16_t> Hum(double hz, double rate, double seconds) {
     }
     return samples;
 }
-
-// A folder that goes with its object.
-class TemporaryFolder {
-public:
-    TemporaryFolder() {
-        char name[] = "/tmp/zel-client-XXXXXX";
-        path_ = mkdtemp(name);
-    }
-    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
-    std::string operator/(const std::string& name) const { return path_ + "/" + name; }
-
-private:
-    std::string path_;
-};
 
 // Devices without hardware for an engine that starts while this object lives: a microphone that
 // hears `sound` once, at 16 kHz, and a speaker that writes what it plays.

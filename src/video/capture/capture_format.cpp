@@ -61,11 +61,6 @@ uint32_t RateThatServes(const CameraMode& mode, FrameRate wanted) {
 
 }  // namespace
 
-uint32_t RateToFrameDuration(FrameRate rate) {
-    if (rate.numerator == 0) return 0;
-    return static_cast<uint32_t>(rate.denominator * kDurationsPerSecond / rate.numerator);
-}
-
 FrameRate FrameDurationToRate(uint32_t duration) {
     if (duration == 0) return {0, 0};
     return {static_cast<uint32_t>(kDurationsPerSecond / duration * 1000 + 0.5), 1000};

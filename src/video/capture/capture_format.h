@@ -9,8 +9,7 @@
 
 // Which of a camera's modes makes the wanted pictures best. Pure functions.
 
-// Between frame rates and a camera's intervals of 100 ns. 0 stands for none on both sides.
-uint32_t RateToFrameDuration(FrameRate rate);
+// The rate of a camera's interval in 100 ns.
 FrameRate FrameDurationToRate(uint32_t duration);
 
 // How well a camera's pixel format serves the wanted one: 1 best, 255 not at all.

@@ -6,6 +6,9 @@
 #include <mutex>
 
 #include "fake_cameras.h"
+#include "platform/camera/file_cameras.h"
+#include "support/frame_number.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -193,4 +196,33 @@ TEST_F(CaptureImpl, ARemovedCallbackIsNotCalledAgain) {
     EXPECT_FALSE(capture.IsStarted());
     EXPECT_THAT(capture.EnumDevices(), ElementsAre());
     EXPECT_EQ(capture.Start(), ZEL_NO_ENGINE);
+}
+
+TEST(Capture, TheOpenCameraIsPulledOutAndAnotherStays) {
+    const TemporaryFolder folder;
+    folder.Write("Cam.pattern", "YUY2 640x480 100\n");
+    folder.Write("Cam.y4m", "YUV4MPEG2 W16 H16 F100:1\nFRAME\n" + std::string(384, 'x'));
+    Event changed(Event::Reset::Automatic);
+    tCaptureImpl capture(std::make_unique<FileCameras>(folder.Path()), [&] { changed.Set(); });
+    EXPECT_THAT(capture.EnumDevices(), ElementsAre("Cam", "Cam [2]"));
+
+    struct : tiFrameListener {
+        void OnFrameSourceParamsChanged(uint32_t, const tFrameSourceParams&) override {}
+        void OnFrameReady(const tSourceFrame& frame) override {
+            if (ReadFrameNumber(frame.picture, 640, 480)) numbered.Set();
+        }
+        void OnFrameSourceClosed() override {}
+        Event numbered{Event::Reset::Manual};
+    } listener;
+    capture.AddListener(&listener);
+    ASSERT_EQ(capture.Open(""), ZEL_OK);
+    ASSERT_EQ(capture.Start(), ZEL_OK);
+    EXPECT_TRUE(listener.numbered.Wait(10000));
+
+    folder.Remove("Cam.pattern");
+    ASSERT_TRUE(changed.Wait(10000));
+    EXPECT_EQ(capture.GetDeviceName(), "Cam");
+    EXPECT_THAT(capture.EnumDevices(), ElementsAre("Cam [2]"));
+    capture.Close();
+    EXPECT_EQ(capture.Open("Cam [2]"), ZEL_OK);
 }

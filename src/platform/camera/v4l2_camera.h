@@ -1,0 +1,52 @@
+#pragma once
+
+#include <linux/videodev2.h>
+
+#include <atomic>
+#include <span>
+
+#include "platform/camera/v4l2_modes.h"
+#include "platform/thread.h"
+
+// A camera of the kernel, read through buffers that it shares.
+class V4l2Camera final : public Camera {
+public:
+    // Takes the open descriptor.
+    V4l2Camera(const V4l2Calls& calls, int fd);
+    ~V4l2Camera() override;
+
+    const std::vector<CameraMode>& Modes() const override { return shownModes_; }
+    CameraError SetMode(size_t mode, uint32_t& interval) override;
+    CameraError Start(Sink sink) override;
+    void Stop() override;
+    bool IsLost() const override { return lost_; }
+
+private:
+    using Buffer = std::span<uint8_t>;
+
+    bool SetInterval(const V4l2Mode& mode, uint32_t& interval);
+    CameraError MapBuffers();
+    void UnmapBuffers();
+    bool QueueBuffer(uint32_t index);
+    tPictureView ViewBuffer(uint8_t* data) const;
+    size_t CountPictureBytes() const;
+
+    void Run(Event& stop);
+    bool TakePicture();
+    void DeliverPicture(const v4l2_buffer& buffer);
+    uint8_t* Repack(const uint8_t* data, size_t bytes);
+
+    const V4l2Calls& calls_;
+    const int fd_;
+    const std::vector<V4l2Mode> modes_;
+    std::vector<CameraMode> shownModes_;
+
+    V4l2Mode::Repack repack_ = V4l2Mode::Repack::None;
+    tImageFormat format_;  // with the driver's strides
+    std::vector<uint8_t> repacked_;
+    std::vector<Buffer> buffers_;
+
+    Sink sink_;
+    std::atomic<bool> lost_{false};
+    tFunctionThread thread_{"zel-camera", LockRank::CaptureFormat, [this](Event& s) { Run(s); }};
+};

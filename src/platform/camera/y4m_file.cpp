@@ -1,0 +1,56 @@
+#include "platform/camera/y4m_file.h"
+
+#include <cstdio>
+#include <sstream>
+
+namespace {
+
+constexpr uint32_t kLargest = 16384;  // width and height
+
+}  // namespace
+
+Y4mFile::Y4mFile(const std::string& path) : file_(path, std::ios::binary) {
+    std::string header, word;
+    std::getline(file_, header);
+    std::istringstream words(header);
+    words >> word;
+    if (word != "YUV4MPEG2") return;
+
+    uint32_t width = 0, height = 0, numerator = 25, denominator = 1;
+    while (words >> word) {
+        const char* const value = word.c_str() + 1;
+        if (word[0] == 'W') std::sscanf(value, "%u", &width);
+        if (word[0] == 'H') std::sscanf(value, "%u", &height);
+        if (word[0] == 'F') std::sscanf(value, "%u:%u", &numerator, &denominator);
+        // More than 8 bits are written "420p10".
+        if (word[0] == 'C' && (!word.starts_with("C420") || word.starts_with("C420p"))) return;
+    }
+    if (width == 0 || height == 0 || width > kLargest || height > kLargest || numerator == 0 ||
+        denominator == 0)
+        return;
+
+    static_cast<tImageFormat&>(picture_) = MakeImageFormat(kI420, width, height, 1);
+    pixels_.resize(GetImageBufferSize(kI420, width, height, 1));
+    size_t offset = 0;
+    for (uint32_t plane = 0; plane < 3; ++plane) {
+        picture_.plane[plane] = pixels_.data() + offset;
+        offset += size_t{picture_.stride[plane]} * GetPlaneRows(kI420, plane, height);
+    }
+    first_ = file_.tellg();
+    const auto interval = static_cast<uint32_t>(10'000'000 * uint64_t{denominator} / numerator);
+    if (interval > 0) modes_ = {{kI420, width, height, {interval}}};
+}
+
+std::optional<tPictureView> Y4mFile::Next(uint64_t) {
+    if (ReadPicture()) return picture_;
+    file_.clear();
+    file_.seekg(first_);
+    return ReadPicture() ? std::optional(picture_) : std::nullopt;
+}
+
+bool Y4mFile::ReadPicture() {
+    std::string header;
+    return std::getline(file_, header) && header.starts_with("FRAME") &&
+           file_.read(reinterpret_cast<char*>(pixels_.data()),
+                      static_cast<std::streamsize>(pixels_.size()));
+}

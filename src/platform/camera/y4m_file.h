@@ -1,0 +1,22 @@
+#pragma once
+
+#include <fstream>
+#include <vector>
+
+#include "platform/camera/picture_file.h"
+
+// An uncompressed film in 4:2:0.
+class Y4mFile final : public PictureFile {
+public:
+    explicit Y4mFile(const std::string& path);
+
+    std::optional<tPictureView> Next(uint64_t number) override;
+
+private:
+    bool ReadPicture();
+
+    std::ifstream file_;
+    std::streampos first_;
+    std::vector<uint8_t> pixels_;
+    tPictureView picture_;
+};
