@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/big_endian.h"
 #include "base/rate_codes.h"
 
 namespace {
@@ -192,10 +193,7 @@ void tDuplexSettings::RunGainControl(bool run) {
 // The block's words come with the highest byte first.
 void tDuplexSettings::LoadCustomMode(std::span<const uint8_t> block) {
     std::vector<uint32_t> words(block.size() / 4);
-    for (size_t i = 0; i < words.size(); ++i) {
-        const uint8_t* const b = &block[4 * i];
-        words[i] = uint32_t{b[0]} << 24 | uint32_t{b[1]} << 16 | uint32_t{b[2]} << 8 | b[3];
-    }
+    for (size_t i = 0; i < words.size(); ++i) words[i] = ReadBig32(&block[4 * i]);
     path_.WithProcessor([&](tSlvProcessor& p) { p.SetMode(SlvMode::Custom, words); });
 }
 

@@ -95,11 +95,6 @@ void AudioInterface::Close() {
     inputLock_.Release();
 }
 
-tAudioDeviceParams AudioInterface::GetDeviceParams() const {
-    const tLockGuard guard(lockB_);
-    return params_;
-}
-
 int32_t AudioInterface::OpenCapture() {
     RefreshRecordingLine();
     wrapper_.StopCapture();
@@ -200,11 +195,6 @@ int32_t AudioInterface::SelectOutput(const char* name) {
     if (!outputs_.SetDeviceName(name)) return kDeviceBadParameter;
     if (const int32_t result = outputMixer_.Open()) return result;
     return IsRenderOpen() ? OpenRender() : kDeviceOk;
-}
-
-int32_t AudioInterface::CreateDeviceWrapper(uint32_t) {
-    Stop();
-    return kDeviceOk;
 }
 
 int32_t AudioInterface::Pump() {

@@ -93,7 +93,6 @@ public:
     bool IsCaptureOpen() const { return device_.IsDeviceOpen(Dir::Capture); }
     bool IsDeviceOpen() const { return IsRenderOpen() || IsCaptureOpen(); }
     uint16_t GetDeviceState() const { return uint16_t(IsRenderOpen() | IsCaptureOpen() << 1); }
-    tAudioDeviceParams GetDeviceParams() const;
 
     // Adds or takes away the microphone while the devices run.
     bool OpenMicrophone();
@@ -154,9 +153,8 @@ public:
         return outputs_.GetDeviceInterfacePath(path);
     }
 
-    // There is one kind of device interface, 1. Choosing it again closes the devices.
+    // There is one kind of device interface, 1.
     uint32_t GetInterfaceType() const { return 1; }
-    int32_t CreateDeviceWrapper(uint32_t type);
 
     // Line types: 0 other, 1 microphone, 2 line in. Devices here have one line each and no stereo
     // mix.

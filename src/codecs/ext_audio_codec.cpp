@@ -5,6 +5,7 @@
 #include "base/codec_types.h"
 #include "base/owed_calls.h"
 #include "base/rate_codes.h"
+#include "codecs/codec_options.h"
 #include "codecs/sound_codec_base.h"
 
 namespace {
@@ -21,12 +22,6 @@ constexpr uint32_t kHasMode = 0x10;
 constexpr uint32_t kHasOptions = 0x200;
 
 constexpr uint32_t kConcealsLoss = 1;
-constexpr uint32_t kOptionMask = 7;
-
-// A client's options 0 and 1 are ours the other way round.
-uint32_t SwapOptions(uint32_t options) {
-    return (options & 4) | (options & 1) << 1 | (options >> 1 & 1);
-}
 
 tExtCodecQuery Question(uint32_t command) {
     tExtCodecQuery query{};
@@ -75,7 +70,7 @@ uint32_t GetClientFormat(tSoundFormat* format, Ask ask) {
     if (format->mask == 0) return tSoundFormat::kSize;
 
     tExtCodecQuery query = Question(kAskFormat);
-    query.option_mask = kOptionMask;
+    query.option_mask = kCodecOptions;
     if (!ask(query)) {
         format->mask = 0;
         return 0;
@@ -88,8 +83,8 @@ uint32_t GetClientFormat(tSoundFormat* format, Ask ask) {
     }
     if (format->mask & tSoundFormat::kOptions) {
         if ((query.command | query.options) & kHasOptions) {
-            format->optionMask &= kOptionMask;
-            format->options = format->optionMask & SwapOptions(query.options);
+            format->optionMask &= kCodecOptions;
+            format->options = format->optionMask & SwapCodecOptions(query.options);
         } else {
             format->mask &= ~tSoundFormat::kOptions;
             format->optionMask = format->options = 0;
@@ -242,8 +237,8 @@ public:
         }
         if (format->mask & tSoundFormat::kOptions) {
             query.command |= kHasOptions;
-            query.options = SwapOptions(format->options & format->optionMask);
-            query.option_mask = kOptionMask;
+            query.options = SwapCodecOptions(format->options & format->optionMask);
+            query.option_mask = kCodecOptions;
         }
         const tExtCodecQuery& request = query;
         if (query.command == 0 || !client_.Call(&tExtAudioEncoderFns::Set, request)) return false;

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "base/rate_codes.h"
+#include "codecs/codec_options.h"
 #include "engine/channel_audio.h"
-#include "engine/codec_options.h"
 #include "engine/media_engine.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "base/rate_codes.h"
 #include "base/text.h"
 #include "codecs/builtin_codecs.h"
-#include "engine/codec_options.h"
+#include "codecs/codec_options.h"
 #include "engine/media_engine.h"
 #include "engine/process_state.h"
 

@@ -1,5 +1,6 @@
 #include "media/telephone_event_receiver.h"
 
+#include "base/big_endian.h"
 #include "media/dtmf_events.h"
 
 bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t rtpTimestamp,
@@ -7,7 +8,7 @@ bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t r
     if (payload.size() < 4) return false;
     const uint32_t event = payload[0];
     const bool end = payload[1] & 0x80;
-    const auto duration = static_cast<uint16_t>(payload[2] << 8 | payload[3]);
+    const uint16_t duration = ReadBig16(&payload[2]);
 
     const bool late = event_ != kNoEvent && static_cast<int32_t>(timestamp_ - rtpTimestamp) > 0;
     if (late) return true;

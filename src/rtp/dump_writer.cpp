@@ -3,10 +3,10 @@
 #include <deque>
 #include <vector>
 
+#include "base/big_endian.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/thread.h"
-#include "rtp/big_endian.h"
 
 std::array<uint8_t, 6> MakeDumpHeader(uint32_t tickMs, size_t length) {
     std::array<uint8_t, 6> header;

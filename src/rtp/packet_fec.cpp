@@ -4,8 +4,8 @@
 #include <array>
 #include <optional>
 
+#include "base/big_endian.h"
 #include "base/codec_types.h"
-#include "rtp/big_endian.h"
 #include "rtp/fec_packet_list.h"
 #include "rtp/fec_rows.h"
 #include "rtp/reed_solomon.h"

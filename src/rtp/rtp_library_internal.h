@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "rtp/big_endian.h"
+#include "base/big_endian.h"
 #include "rtp/rtp_library.h"
 
 // What the library's own files share.

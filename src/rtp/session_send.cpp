@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "rtp/big_endian.h"
+#include "base/big_endian.h"
 #include "rtp/session.h"
 #include "rtp/transport.h"
 

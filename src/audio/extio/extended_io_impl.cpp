@@ -175,7 +175,7 @@ void tExtendedIOImpl::CleanupStoppedOutputs() {
         {
             const tLockGuard audio(audioLock_);
             TakeOut(output);
-            reader = output.reader_;
+            reader = &output.reader_;
         }
         reader->OnOutputDeleted();
     }
@@ -201,7 +201,7 @@ void tExtendedIOImpl::Cleanup() {
             const tLockGuard audio(audioLock_);
             TakeOut(*output);
         }
-        output->reader_->OnOutputDeleted();
+        output->reader_.OnOutputDeleted();
     }
 }
 
@@ -333,31 +333,6 @@ void tExtendedIOImpl::OnOutputChanged(tExtendedOutput& output, uint32_t changed)
     }
     if (IsSpecial(output) && !IsForSpeakerOnly(output) && (changed & kAddress))
         RecountSpecialOutputs();
-}
-
-bool tExtendedIOImpl::GetChannelLink(tExtendedInput* input, tiExtendedOutput* output,
-                                     bool& linked) {
-    if (!input || !output) return false;
-    const tLockGuard mixer(mixerLock_);
-    const tLockGuard audio(audioLock_);
-    linked = graph_
-                 .FindLink(*static_cast<tExtendedOutput*>(output),
-                           *static_cast<tExtendedInputImpl*>(input))
-                 .has_value();
-    return true;
-}
-
-bool tExtendedIOImpl::SetChannelLink(tExtendedInput* input, tiExtendedOutput* output, bool link) {
-    if (!input || !output) return false;
-    const tLogScope scope(&log_, kLogWarnings, "SetChannelLink(in=%p, out=%p)",
-                          static_cast<void*>(input), static_cast<void*>(output));
-    const tLockGuard mixer(mixerLock_);
-    const tLockGuard audio(audioLock_);
-    auto& sink = *static_cast<tExtendedInputImpl*>(input);
-    auto& source = *static_cast<tExtendedOutput*>(output);
-    const bool done = link ? graph_.SetLink(source, sink, 1) : graph_.RemoveLink(source, sink);
-    UpdateMixActivity(sink);
-    return done;
 }
 
 // ---- settings

@@ -37,8 +37,6 @@ public:
                                          const tExtendedIOChannelParams& params) override;
     bool GetParams(tExtendedIOParams& params) override;
     bool SetParams(const tExtendedIOParams& params) override;
-    bool GetChannelLink(tExtendedInput* input, tiExtendedOutput* output, bool& linked);
-    bool SetChannelLink(tExtendedInput* input, tiExtendedOutput* output, bool link);
     bool HasEndpoints();
     void Cleanup();  // ends what its owners have left
 

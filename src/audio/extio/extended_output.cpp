@@ -9,7 +9,7 @@
 tExtendedOutput::tExtendedOutput(tExtendedIOImpl& owner, uint32_t type,
                                  const tExtendedIOChannelParams& params,
                                  tiAudioSampleReader& reader)
-    : owner_(owner), type_(type), params_(DefaultChannelParams()), reader_(&reader) {
+    : owner_(owner), type_(type), params_(DefaultChannelParams()), reader_(reader) {
     MergeChannelParams(params_, params);
 }
 
@@ -34,19 +34,7 @@ bool tExtendedOutput::SetParams(const tExtendedIOChannelParams& params) {
     return true;
 }
 
-void tExtendedOutput::SetReader(tiAudioSampleReader& reader) {
-    const tLockGuard mixer(owner_.MixerLock());
-    const tLockGuard audio(owner_.AudioLock());
-    reader_ = &reader;
-}
-
-uint32_t tExtendedOutput::GetPlayedTime() {
-    const tLockGuard audio(owner_.AudioLock());
-    return playedTime_;
-}
-
 tAudioBlockRef tExtendedOutput::PopInput(const tMixTime& time) {
-    playedTime_ += kMixStep;
     const size_t samples = SamplesInSpan(time.position, kMixStep, params_.rateCode);
     if (samples == 0) return {};
     tAudioBlockRef block =
@@ -72,11 +60,11 @@ tAudioBlockRef tExtendedOutput::PopInput(const tMixTime& time) {
 }
 
 size_t tExtendedOutput::ReadMono(std::span<int16_t> out, uint32_t& rate) {
-    if (params_.channels != 2) return std::min<size_t>(reader_->GetAudio(out, rate), out.size());
+    if (params_.channels != 2) return std::min<size_t>(reader_.GetAudio(out, rate), out.size());
 
     std::array<int16_t, 2 * tAudioBlock::kMaxSamples> stereo;
     const auto wanted = std::span(stereo).first(2 * out.size());
-    const size_t got = std::min<size_t>(reader_->GetAudio(wanted, rate), wanted.size()) / 2;
+    const size_t got = std::min<size_t>(reader_.GetAudio(wanted, rate), wanted.size()) / 2;
     for (size_t i = 0; i < got; ++i) {
         out[i] = static_cast<int16_t>((stereo[2 * i] + stereo[2 * i + 1]) >> 1);
     }

@@ -16,8 +16,6 @@ public:
     void DeleteOutput() override;
     bool GetParams(tExtendedIOChannelParams& params) override;
     bool SetParams(const tExtendedIOChannelParams& params) override;
-    void SetReader(tiAudioSampleReader& reader);
-    uint32_t GetPlayedTime();  // in 1/8000 s
 
     uint32_t GetType() const override { return type_; }
     bool IsActive() const override { return inGraph_ && !stopped_; }
@@ -31,8 +29,7 @@ private:
     tExtendedIOImpl& owner_;
     const uint32_t type_;
     tExtendedIOChannelParams params_;
-    tiAudioSampleReader* reader_;
-    uint32_t playedTime_ = 0;
+    tiAudioSampleReader& reader_;
     bool inGraph_ = true;
     bool stopped_ = false;       // its reader has ended
     bool deletedAtEnd_ = false;  // by its owner, while it heard of the end

@@ -1,16 +1,14 @@
 #include "audio/streams/wave_file_writer.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 
 #include "base/rate_codes.h"
+#include "platform/wave_header.h"
 
 namespace {
 
-constexpr uint32_t kHeaderBytes = 44;
 // The header counts bytes in 32 bits.
-constexpr uint32_t kMaxSamples = (0xFFFFFFFF - kHeaderBytes) / sizeof(int16_t);
+constexpr uint32_t kMaxSamples = (0xFFFFFFFF - sizeof(tWaveHeader)) / sizeof(int16_t);
 
 }  // namespace
 
@@ -24,28 +22,8 @@ bool tWaveFileWriter::Open(const char* name) {
 
 bool tWaveFileWriter::WriteHeader() {
     const uint32_t rate = GetSampleRateX10(GetRate()) / 10;
-    const uint32_t dataBytes = samples_ * sizeof(int16_t);
-    std::array<std::byte, kHeaderBytes> header;
-    std::byte* place = header.data();
-    const auto put = [&place](const auto& value, size_t size) {
-        std::memcpy(place, &value, size);
-        place += size;
-    };
-    const auto put16 = [&](uint16_t value) { put(value, sizeof value); };
-    const auto put32 = [&](uint32_t value) { put(value, sizeof value); };
-    put("RIFF", 4);
-    put32(dataBytes + kHeaderBytes - 8);
-    put("WAVEfmt ", 8);
-    put32(16);
-    put16(1);  // PCM
-    put16(1);  // channel
-    put32(rate);
-    put32(rate * 2);
-    put16(2);
-    put16(16);
-    put("data", 4);
-    put32(dataBytes);
-    return file_.Write(header) == header.size();
+    const tWaveHeader header(rate, samples_ * sizeof(int16_t));
+    return file_.Write(std::as_bytes(std::span(&header, 1))) == sizeof header;
 }
 
 size_t tWaveFileWriter::Write(std::span<const int16_t> samples) {

@@ -10,10 +10,12 @@
 #include <fstream>
 #include <iterator>
 
+#include "platform/wave_header.h"
+
 namespace {
 
 constexpr uint32_t kRate = 48000;
-constexpr uint32_t kHeaderBytes = 44;
+constexpr uint32_t kHeaderBytes = sizeof(tWaveHeader);
 
 using Bytes = std::span<const uint8_t>;
 
@@ -132,19 +134,6 @@ void SpeakerFile::Write(std::span<const int16_t> sound) {
 }
 
 bool SpeakerFile::WriteHeader() {
-    struct {
-        char riff[4] = {'R', 'I', 'F', 'F'};
-        uint32_t riffBytes;
-        char wave[8] = {'W', 'A', 'V', 'E', 'f', 'm', 't', ' '};
-        uint32_t formatBytes = 16;
-        uint16_t pcm = 1, channels = 1;
-        uint32_t rate = kRate, bytesPerSecond = kRate * 2;
-        uint16_t frameBytes = 2, bits = 16;
-        char data[4] = {'d', 'a', 't', 'a'};
-        uint32_t dataBytes;
-    } header;
-    static_assert(sizeof(header) == kHeaderBytes);
-    header.riffBytes = kHeaderBytes - 8 + bytes_;
-    header.dataBytes = bytes_;
+    const tWaveHeader header(kRate, bytes_);
     return pwrite(fd_, &header, sizeof(header), 0) == ssize_t(sizeof(header));
 }
