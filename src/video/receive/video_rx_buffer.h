@@ -57,7 +57,6 @@ public:
     // The timestamp that plays at this tick, as the last packet taken tells.
     uint32_t ToRtpTime(uint32_t tick) const { return takenTimestamp_ + (tick - takenDue_) * 90; }
     uint32_t GetBufferedSpan() const;  // ms
-    bool IsEmpty() const { return queue_.IsEmpty(); }
 
     const Counters& GetCounters() const { return counters_; }
     void ResetLossCounters() { counters_.lost = counters_.rebuilt = 0; }

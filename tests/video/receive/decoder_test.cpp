@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <string>
 
+#include "base/codec_types.h"
 #include "vcodec/lib/encoder_interface.h"
 #include "vcodec/scene.h"
+#include "video/receive/ql_decoder_impl.h"
 
 namespace {
 
@@ -98,4 +101,35 @@ TEST(VideoDecoder, ShowsNothingDamaged) {
     EXPECT_EQ(PicturesWithout(-1, false, tImageFormat{88, 72, kI420, {}}), all);
     EXPECT_EQ(PicturesWithout(3, false), untilKey);
     EXPECT_EQ(PicturesWithout(3, true), untilKey);
+}
+
+TEST(VideoDecoder, PlaysThroughAChannel) {
+    struct Screen : tiFrameListener {
+        void OnFrameSourceParamsChanged(uint32_t, const tFrameSourceParams& params) override {
+            if (params.format.width) heard += std::to_string(params.format.width) + ":";
+        }
+        void OnFrameReady(const tSourceFrame&) override { heard += "p"; }
+        void OnFrameSourceClosed() override { heard += "."; }
+        std::string heard;
+    } screen;
+    ManualClock clock;
+    tQLDecoderImpl decoder({}, clock);
+    decoder.RegisterParticipant(7)->AddListener(&screen);
+
+    int picture = 0;
+    for (Sent& sent : Encode()) {
+        for (; picture < sent.picture; ++picture) {
+            clock.Advance(40);
+            decoder.ProcessDecode();
+        }
+        sent.packet.codecType = CT_VIDEO_H264;
+        sent.packet.source = 7;
+        sent.packet.mediaTimestamp = sent.packet.rtpTimestamp;
+        EXPECT_TRUE(decoder.PushMediaPacket(sent.packet));
+    }
+    EXPECT_FALSE(decoder.GetParticipant(7)->GetInfo().needsIntra);
+    clock.Advance(200);
+    decoder.ProcessDecode();
+    decoder.RemoveAllParticipants();
+    EXPECT_EQ(screen.heard, "176:pppppppppppp.");
 }

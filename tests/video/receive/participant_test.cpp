@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
+#include <thread>
 
 #include "base/codec_types.h"
 #include "support/allocation_counter.h"
@@ -129,4 +131,64 @@ TEST(VideoParticipant, AllocatesNothingForEachPicture) {
     channel.Play(100, 200);
     EXPECT_EQ(counter.Count(), 0u);
     participant->RemoveListener(&channel);
+}
+
+// The session's lock is held while packets come, and taken to send requests. Lock ranks are checked
+// in sanitizer builds.
+TEST(VideoParticipant, ThreadsMeetWithoutHarm) {
+    struct Session : tiRtcpFeedbackSender, tiAfterFecProcessor {
+        tLock lock{LockRank::Session, "session"};
+        uint32_t requests = 0;
+
+        bool SendRtcpFeedback(uint32_t, const RTCP_Packet&) override {
+            const tLockGuard guard(lock);
+            ++requests;
+            return true;
+        }
+        bool ProcessAfterFEC(RTP_Packet&) override {
+            const tLockGuard guard(lock);
+            return true;
+        }
+    } session;
+    tQLDecoderImpl decoder({&session, &session, nullptr});
+    decoder.GetCodecManager().Register(tTraceDecoder::Descriptor());
+
+    std::atomic<bool> stop = false;
+    std::jthread transport([&] {
+        tTracePayload payload{.key = 1};
+        RTP_Packet packet;
+        packet.codecType = kTraceCodec;
+        packet.payload = reinterpret_cast<uint8_t*>(&payload);
+        packet.payloadSize = sizeof payload;
+        for (; !stop; std::this_thread::sleep_for(std::chrono::microseconds(200))) {
+            packet.sequence += packet.sequence % 7 ? 1 : 2;
+            packet.mediaTimestamp += 20;
+            packet.source = 1 + packet.sequence % 2;
+            const tLockGuard guard(session.lock);
+            decoder.PushMediaPacket(packet);
+        }
+    });
+    std::jthread decoding([&] {
+        for (; !stop; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+            decoder.ProcessDecode();
+    });
+    for (int i = 0; i < 100; ++i) {
+        const tLockGuard guard(session.lock);
+        const auto participant = decoder.RegisterParticipant(1 + i % 2);
+        Channel listener;
+        participant->AddListener(&listener);
+        tVideoParticipantParams params;
+        params.deblock = true;
+        params.renderDelay = i;
+        participant->SetParams(params);
+        participant->GetStatistics();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (i % 10 == 9) decoder.RemoveParticipant(1);
+        participant->RemoveListener(&listener);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    stop = true;
+    transport.join();
+    decoding.join();
+    EXPECT_GT(session.requests, 0u);
 }
