@@ -454,7 +454,7 @@ TEST_F(VcDecoder, AnswersWrongUseWithItsCode) {
     EXPECT_EQ(VcDecDestroy(&none), NoHandle);
 }
 
-// ZEL_VIDEO_ROUNDS=5000 makes a million payloads.
+// ZEL_VIDEO_ROUNDS=10000 makes a million payloads.
 TEST_F(VcDecoder, SurvivesAnyPayload) {
     const auto other = EncodeWithX264(96, 80, 12);
     int shown = 0;

@@ -57,6 +57,8 @@ tVcResult VcDecGetSettings(tVcDecoderHandle* handle, uint32_t* options) {
 tVcResult VcDecSetSettings(tVcDecoderHandle* handle, const uint32_t* options) {
     if (!handle || !options) return tVcResult::NoHandle;
     handle->converts = *options & kVcOptionConversion;
+    // The band can only be taken from the picture as it was decoded.
+    if (handle->converts) vc_dec_set_dest_format(*handle->decoder, {});
     return vc_dec_set_settings(*handle->decoder, *options & ~kVcOptionConversion);
 }
 

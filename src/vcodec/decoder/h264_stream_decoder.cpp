@@ -9,7 +9,11 @@ extern "C" {
 
 static_assert(tPictureAssembler::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
 
-constexpr int64_t kMostMacroblocks = 36864;  // of level 5.1, the highest we know
+namespace {
+
+constexpr int64_t kMostMacroblocks = 36864;  // of level 5.1, the highest that our own encoder knows
+
+}  // namespace
 
 void tH264StreamDecoder::tFree::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);

@@ -52,13 +52,7 @@ size_t tPictureAssembler::Append(tBytes bytes, bool ends_picture) {
         const bool is_last = next == open_.size(), is_whole = !is_last || ends_picture;
         if (is_in_unit_ && next > unit_) {
             if (!is_examined_ && StartsNextPicture(OpenUnit(next), is_whole)) {
-                Complete();
-                const size_t taken = std::max(start, before) - before;
-                open_.resize(before + taken);
-                open_.erase(open_.begin(), open_.begin() + ptrdiff_t(start));
-                is_in_unit_ = false;
-                searched_ = 0;
-                return taken;
+                return StopBefore(start, before);
             }
             if (is_whole) Keep(OpenUnit(next));
         }
@@ -69,18 +63,39 @@ size_t tPictureAssembler::Append(tBytes bytes, bool ends_picture) {
         is_in_unit_ = true;
         is_examined_ = false;
     }
-
     if (ends_picture) {
-        open_.clear();
-        is_in_unit_ = false;
         Complete();
-    } else if (!is_in_unit_) {  // half a start code may stand at the end
-        start = open_.size() - std::min<size_t>(open_.size(), 3);
+        ForgetOpenUnit();
+    } else {
+        KeepOpenUnit(start);
     }
-    open_.erase(open_.begin(), open_.begin() + ptrdiff_t(std::min(start, open_.size())));
-    unit_ -= std::min(start, unit_);
-    searched_ = std::max(is_in_unit_ ? unit_ : 0, open_.size() - std::min<size_t>(open_.size(), 2));
     return bytes.size();
+}
+
+// The unit there belongs to the next picture. Gives back what came of it with the last bytes; the
+// first `before` were there already.
+size_t tPictureAssembler::StopBefore(size_t start, size_t before) {
+    Complete();
+    const size_t end = std::max(start, before);
+    open_.resize(end);
+    open_.erase(open_.begin(), open_.begin() + ptrdiff_t(start));
+    is_in_unit_ = false;
+    searched_ = 0;
+    return end - before;
+}
+
+void tPictureAssembler::KeepOpenUnit(size_t start) {
+    constexpr size_t kHalfStartCode = 3;
+    if (!is_in_unit_) start = open_.size() - std::min(open_.size(), kHalfStartCode);
+    open_.erase(open_.begin(), open_.begin() + ptrdiff_t(start));
+    unit_ = is_in_unit_ ? unit_ - start : 0;
+    searched_ = std::max(unit_, open_.size() - std::min<size_t>(open_.size(), 2));
+}
+
+void tPictureAssembler::ForgetOpenUnit() {
+    open_.clear();
+    is_in_unit_ = false;
+    searched_ = 0;
 }
 
 void tPictureAssembler::OnLoss() {
@@ -88,9 +103,7 @@ void tPictureAssembler::OnLoss() {
     if (is_in_unit_ && is_examined_ && IsSlice(OpenUnit(open_.size()))) {
         Keep(OpenUnit(open_.size()));
     }
-    open_.clear();
-    is_in_unit_ = false;
-    searched_ = 0;
+    ForgetOpenUnit();
 }
 
 void tPictureAssembler::Complete() {
@@ -124,6 +137,7 @@ tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
         slice.frame_num = in.Bits(sequence.frame_num_bits);
         if (slice.is_idr) slice.idr_pic_id = in.Ue();
         slice.pic_order_cnt_lsb = in.Bits(sequence.pic_order_cnt_lsb_bits);
+        if (info.first_macroblock >= sequence.macroblocks) in.Fail();
     }
     info.needs_more_bytes = in.RanOut() && start.Bytes().size() < kEnough;
     if (in.Failed()) info.picture = nullptr;

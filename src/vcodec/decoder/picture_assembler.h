@@ -54,6 +54,9 @@ private:
     void Keep(std::span<const uint8_t> unit);
     void KeepSlice(std::span<const uint8_t> unit);
     void Complete();
+    size_t StopBefore(size_t start, size_t before);
+    void KeepOpenUnit(size_t start);
+    void ForgetOpenUnit();
     std::span<const uint8_t> OpenUnit(size_t end) const {
         return std::span(open_).subspan(unit_, end - unit_);
     }
