@@ -45,18 +45,23 @@ struct tReceiver {
     static constexpr uint32_t kPeer = 7;
 
     tReceiver(const Clock& clock, uint32_t codecType, const tiSoundDecoderClass* codec)
-        : statistics(clock), decoder(1, &mixer, nullptr, clock), codecType(codecType) {
+        : clock(clock),
+          statistics(clock),
+          decoder(1, &mixer, nullptr, clock),
+          codecType(codecType) {
         if (codec) decoder.RegisterCodec(codec, codecType);
         statistics.AddSource(kPeer);
         decoder.CreateParticipant(kPeer, statistics.FindStat(kPeer));
     }
     void Push(const std::vector<uint8_t>& payload) {
-        const tTestPacket packet(kPeer, codecType, sequence, sequence * 160u, payload);
+        tTestPacket packet(kPeer, codecType, sequence, sequence * 160u, payload);
+        packet.arrivalTime = clock.TickMs();
         ++sequence;
         statistics.Update(packet, 1);
         decoder.PushPacket(packet);
     }
 
+    const Clock& clock;
     tFakeMixer mixer;
     tRxStatRegistry statistics;
     Quelta::tDecoder decoder;

@@ -102,6 +102,7 @@ void UpdateReceiveStatistics(benchmark::State& state) {
         ++packet.sequence;
         packet.mediaTimestamp += 8000 / state.range(0);
         clock.Advance(static_cast<uint32_t>(1000 / state.range(0)));
+        packet.arrivalTime = clock.TickMs();
         stat.Update(packet, 0);
     }
 }

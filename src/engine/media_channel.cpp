@@ -49,6 +49,7 @@ tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind k
       handle_(handle),
       kind_(kind),
       name_(MakeName(kind, handle)),
+      newcomers_(engine.GetRawPool()),
       queue_(engine.GetRawPool()),
       audio_(kind == kAudioKind ? std::make_unique<tChannelAudio>(*this) : nullptr),
       part_(*audio_),

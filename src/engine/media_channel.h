@@ -12,6 +12,7 @@
 #include "engine/channel_audio.h"
 #include "engine/packet_cipher_adapter.h"
 #include "platform/thread.h"
+#include "rtp/newcomers.h"
 #include "rtp/outgoing_queue.h"
 #include "rtp/session.h"
 #include "rtp/transport.h"
@@ -165,6 +166,8 @@ private:
     void CloseTransport();
     void PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost);
 
+    void TakeMediaPacket(RTP_Packet& packet);
+
     uint32_t FindCodecByName(const char* name, uint32_t payloadType, uint32_t& codecType);
     const char* GetPayloadName(uint32_t codecType);  // null: none
     uint32_t ResolveNames(std::span<const tZelPayloadType> names,
@@ -183,6 +186,7 @@ private:
     std::atomic<bool> muted_{false};
     std::atomic<bool> held_{false};
     bool firstParticipantSeen_ = false;
+    tNewcomers newcomers_;  // under the session lock
 
     tOutgoingQueue queue_;
     const std::unique_ptr<tChannelAudio> audio_;

@@ -4,14 +4,13 @@
 #include "engine/process_state.h"
 
 void tMediaChannel::OnPeer(uint32_t peer, bool added) {
-    const uint32_t ssrc = session_.GetPeerSSRC(peer);
-    const uint32_t now = Clock::System().TickMs();
     if (added) {
         part_.AddParticipant(peer);
-        engine_.GetArs().AddParticipant(now, handle_, ssrc);
     } else {
         part_.RemoveParticipant(peer);
-        engine_.GetArs().RemoveParticipant(now, handle_, ssrc);
+        newcomers_.Forget(peer);
+        engine_.GetArs().RemoveParticipant(Clock::System().TickMs(), handle_,
+                                           session_.GetPeerSSRC(peer));
     }
 
     EngineEvents().Post(handle_, [callback = callback_, handle = handle_, peer, added] {

@@ -24,6 +24,7 @@ uint32_t tMediaChannel::SetCollectorParams(const tZelBandwidthInfo& info) {
 void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) {
     const uint32_t now = Clock::System().TickMs();
     const uint32_t ssrc = session_.GetPeerSSRC(peer);
+    engine_.GetArs().AddParticipant(now, handle_, ssrc);  // who only listens reports too
     ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
         engine_.GetArs().OnFeedback(now, handle_, ssrc, record);
     });

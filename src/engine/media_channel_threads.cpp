@@ -101,6 +101,21 @@ uint32_t tMediaChannel::PushMediaPacket(uint32_t kind, std::span<const uint8_t> 
 
 void tMediaChannel::OnMediaPacket(RTP_Packet& packet) {
     if (held_) return;
+    tPooledPacket first;
+    switch (newcomers_.Judge(packet, first)) {
+        case tNewcomers::Answer::Waits:
+            return;
+        case tNewcomers::Answer::Welcome:
+            engine_.GetArs().AddParticipant(packet.arrivalTime, handle_, packet.participantKey);
+            if (first) TakeMediaPacket(*first);
+            break;
+        case tNewcomers::Answer::Known:
+            break;
+    }
+    TakeMediaPacket(packet);
+}
+
+void tMediaChannel::TakeMediaPacket(RTP_Packet& packet) {
     packet.streamKey = handle_;
     engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
     part_.PushReceivedPacket(packet);

@@ -78,14 +78,17 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
     playout_.SetPlayoutMode(params_.playoutMode);
     playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
     playout_.SetLossConcealment(params_.lossConcealment != 0);
+}
 
-    // Last: from here on the audio thread calls.
-    if (!context.io) return;
+// With the first packet: many sources never send one. From here on the audio thread calls.
+void tDecoderParticipant::OpenOutput() {
+    heard_ = true;
+    if (!context_.io) return;
     IO io = MixerParams(params_);
     io.mask = IO::kRate | IO::kChannelId | IO::kMixGroup | IO::kMixTag | IO::kMuteSpk | IO::kGain |
               IO::kMixGain;
     io.rateCode = kRate16000;
-    output_ = context.io->RegisterOutputChannel(kParticipantOutput, io, *this);
+    output_ = context_.io->RegisterOutputChannel(kParticipantOutput, io, *this);
 }
 
 tDecoderParticipant::~tDecoderParticipant() {
@@ -101,6 +104,7 @@ bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
     const std::span<const uint8_t> payload(packet.payload, packet.payloadSize);
     const uint32_t timestamp = uint32_t(packet.mediaTimestamp);
     const uint32_t nowMs = context_.clock.TickMs();
+    if (!heard_) OpenOutput();
 
     if (packet.codecType == CT_REDUNDANT) {
         tNoRedundancy sink;
@@ -223,6 +227,7 @@ void tDecoderParticipant::DropCodec(uint32_t codecType) {
 }
 
 void tDecoderParticipant::CheckDTMFTimeout() {
+    if (!heard_) return;
     tLockGuard guard(lock_);
     keys_.CheckTimeout(context_.clock.TickMs());
 }

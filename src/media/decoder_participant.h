@@ -66,6 +66,7 @@ public:
     std::shared_ptr<tCallbackRef> GetClockRef() const { return clockRef_; }
 
 private:
+    void OpenOutput();
     uint32_t GetAudio(std::span<int16_t> out, uint32_t& rateCode) override;
     void OnOutputDeleted() override { output_ = nullptr; }
 
@@ -82,5 +83,6 @@ private:
     tParticipantParams params_;
     std::atomic<uint32_t> decodedTimestamp_{0};
     const std::shared_ptr<tCallbackRef> clockRef_;
+    bool heard_ = false;  // under the decoder's lock
     std::atomic<tiExtendedOutput*> output_{nullptr};
 };

@@ -11,11 +11,11 @@ int Distance(const RTP_Packet* a, const RTP_Packet* b) {
 
 }  // namespace
 
-tRingQueue::tRingQueue(uint32_t capacity)
-    : slots_(capacity + 1), ring_(std::make_unique<tPooledPacket[]>(slots_)) {}
+tRingQueue::tRingQueue(uint32_t capacity) : slots_(capacity + 1) {}
 
 bool tRingQueue::PushSorted(tPooledPacket&& packet) {
     if (IsFull()) return false;
+    if (!ring_) ring_ = std::make_unique<tPooledPacket[]>(slots_);
     uint32_t place = Size();
     for (; place > 0; --place) {
         const int distance = Distance(packet.get(), (*this)[place - 1]);

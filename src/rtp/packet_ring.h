@@ -34,8 +34,8 @@ private:
     uint32_t Wrap(uint32_t slot) const { return slot < slots_ ? slot : slot - slots_; }
     uint32_t Next(uint32_t slot) const { return Wrap(slot + 1); }
 
-    uint32_t slots_;  // one stays free, to tell full from empty
-    std::unique_ptr<tPooledPacket[]> ring_;
+    uint32_t slots_;                         // one stays free, to tell full from empty
+    std::unique_ptr<tPooledPacket[]> ring_;  // from the first packet on
     uint32_t head_ = 0;
     uint32_t tail_ = 0;
 };

@@ -28,7 +28,7 @@ tRxStat::tRxStat(uint32_t source, const Clock& clock)
 
 void tRxStat::Update(const RTP_Packet& packet, uint32_t argument) {
     const std::lock_guard guard(lock_);
-    const uint32_t now = Now();
+    const uint32_t now = packet.arrivalTime * 8;
     last_ = {true, now, static_cast<uint32_t>(packet.mediaTimestamp), argument};
     if (packet.codecType == 0) return;
 

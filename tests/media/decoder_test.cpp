@@ -221,8 +221,10 @@ TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
     });
     for (int16_t i = 1; i <= 8; ++i) {
         tTestPacket packet = Voice(i);
-        if (i == 6) packet.payloadType = 101;
-        else decoder_.PushPacket(packet);
+        if (i == 6)
+            packet.payloadType = 101;
+        else
+            decoder_.PushPacket(packet);
         fec.Encode(packet, &parity);
     }
     Learn();
@@ -253,6 +255,7 @@ TEST_F(DecoderTest, AKeysPacketsAreNotMissedFromTheVoice) {
 }
 
 TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
+    Push(1);
     tParticipantParams params;
     params.mask = tParticipantParams::kGain | tParticipantParams::kMixGroup;
     params.gain = 0.5f;
@@ -262,6 +265,8 @@ TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
     EXPECT_EQ(mixer_.Changes()[0].mask, tExtendedIOChannelParams::kGain);
 
     decoder_.CreateParticipant(3, nullptr);
+    EXPECT_EQ(mixer_.Registered().gain, 1.0f);  // who says nothing isn't mixed
+    decoder_.PushPacket(tTestPacket(3, CT_USER, 1, 160, {}));
     EXPECT_EQ(mixer_.Registered().gain, 0.5f);
     EXPECT_EQ(mixer_.Registered().mask, 0x17Du);
     params = {};

@@ -15,6 +15,10 @@ public:
     std::span<const int16_t> Pull() {
         tLockGuard guard(audio_);
         const size_t wanted = rateCode_ == 2 ? 80 : 160;
+        if (!reader_) {
+            block_.fill(0);
+            return std::span(block_).first(wanted);
+        }
         const uint32_t samples = reader_->GetAudio(std::span(block_).first(wanted), rateCode_);
         return std::span(block_).first(samples);
     }

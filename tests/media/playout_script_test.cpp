@@ -54,6 +54,7 @@ tHeard Play(const std::string& name) {
             std::memcpy(payload.data(), &number, sizeof(number));
             tTestPacket packet(kPeer, CT_USER, next->sequence, next->timestamp, payload);
             packet.marker = next->marker;
+            packet.arrivalTime = clock.TickMs();
             statistics.Update(packet, 1);
             decoder.PushPacket(packet);
         }

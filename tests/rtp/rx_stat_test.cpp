@@ -21,6 +21,7 @@ struct RxStat : testing::Test {
         packet.sequence = sequence;
         packet.mediaTimestamp = mediaTime;
         packet.payloadSize = 100;
+        packet.arrivalTime = clock.TickMs();
         stat.Update(packet, 3);
     }
     // 20 ms of media each 20 ms; every other packet comes `late` ms behind its time.

@@ -1,6 +1,7 @@
 #include "rtp/session.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <filesystem>
 #include <fstream>
@@ -363,6 +364,28 @@ TEST_F(SessionTest, RaisesAlarmsAndForgetsSilentPeers) {
     Run(20000);
     EXPECT_EQ(b.session.GetPeerCount(), 0u);
     EXPECT_EQ(b.peersRemoved.size(), 1u);
+}
+
+TEST_F(SessionTest, ForgetsAFloodOfStrangersAltogether) {
+    Meet();
+    const size_t before = mallinfo2().uordblks;
+    const Bytes voice = FromHex("80 12 00 01 00 00 00 00");
+    const Bytes report = FromHex("80 C9 00 01"), name = FromHex("81 CA 00 03");
+    for (uint32_t i = 0; i < 10'000; ++i) {
+        if (i % 2) clock.Advance(1);
+        const uint32_t host = kStranger + i;
+        EXPECT_TRUE(Receive(b, host, voice + Big32(0x10000000 + i) + Bytes(160)));
+        const Bytes ssrc = Big32(0x20000000 + i);
+        EXPECT_TRUE(
+            ReceiveRtcp(b, host, report + ssrc + name + ssrc + FromHex("01 04 6E 61 6D 65 00 00")));
+    }
+    EXPECT_GE(b.session.GetPeerCount(), 20'000u);
+    Run(40'000);
+    EXPECT_EQ(b.session.GetPeerCount(), 1u);
+    const auto drop = [](auto&... lists) { ((lists.clear(), lists.shrink_to_fit()), ...); };
+    drop(b.media, b.peersAdded, b.peersRemoved, b.removedSsrcs, a.rtcp, b.rtcp);
+    // The sanitizers' heaps tell nothing.
+    EXPECT_LT(mallinfo2().uordblks, before + 300'000);
 }
 
 TEST_F(SessionTest, MatchesThePeersOfTwoSessions) {

@@ -6,6 +6,12 @@
 #include "audio/extio/extended_io_impl.h"
 #include "base/rate_codes.h"
 
+namespace {
+
+constexpr uint32_t kEchoSteps = 3;  // until the last sound has left all resamplers
+
+}  // namespace
+
 tExtendedOutput::tExtendedOutput(tExtendedIOImpl& owner, uint32_t type,
                                  const tExtendedIOChannelParams& params,
                                  tiAudioSampleReader& reader)
@@ -56,7 +62,10 @@ tAudioBlockRef tExtendedOutput::PopInput(const tMixTime& time) {
         return {};
     }
     std::ranges::fill(block->FillInt16().subspan(got), int16_t{0});
-    return block;
+    // Silence isn't worth resampling and mixing.
+    const bool silent = std::ranges::all_of(block->FillInt16(), [](int16_t s) { return s == 0; });
+    silentSteps_ = silent ? silentSteps_ + 1 : 0;
+    return silentSteps_ > kEchoSteps ? tAudioBlockRef() : block;
 }
 
 size_t tExtendedOutput::ReadMono(std::span<int16_t> out, uint32_t& rate) {

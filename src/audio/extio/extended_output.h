@@ -30,6 +30,7 @@ private:
     const uint32_t type_;
     tExtendedIOChannelParams params_;
     tiAudioSampleReader& reader_;
+    uint32_t silentSteps_ = 0;  // in a row
     bool inGraph_ = true;
     bool stopped_ = false;       // its reader has ended
     bool deletedAtEnd_ = false;  // by its owner, while it heard of the end

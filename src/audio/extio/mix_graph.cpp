@@ -281,7 +281,8 @@ void tMixGraph::PullSource(tMixSourceNode& source, const tMixTime& time) {
     source.active = source.endpoint && source.endpoint->IsActive();
     if (source.active) {
         source.block = source.endpoint->PopInput(time);
-        const uint32_t rate = source.block ? source.block->RateCode() : 0;
+        // While a source is silent its conversions wait.
+        const uint32_t rate = source.block ? source.block->RateCode() : source.rate;
         if (rate != source.rate) source.conversions.clear();
         source.rate = rate;
     }

@@ -32,6 +32,7 @@ tParticipantSink::tParticipantSink(uint32_t id, std::shared_ptr<tVideoReceiveCon
 tParticipantSink::~tParticipantSink() = default;
 
 bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
+    heard_ = true;
     tPooledPacket copy = CopyToPool(context_->packets, packet);
     bool taken = false;
     {

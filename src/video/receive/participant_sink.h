@@ -45,6 +45,7 @@ public:
     ~tParticipantSink() override;
 
     uint32_t GetId() const { return id_; }
+    bool IsHeard() const { return heard_; }  // it has sent a packet
 
     bool PushPacket(const RTP_Packet& packet);
 
@@ -133,4 +134,5 @@ private:
     std::atomic<uint32_t> renderDelay_{0};
     std::atomic<bool> wantsIntra_{true};
     std::atomic<bool> hasKeyPictures_{false};  // the codec; clients' codecs have none
+    std::atomic<bool> heard_{false};
 };

@@ -72,7 +72,8 @@ bool tQLDecoderImpl::PushMediaPacket(const RTP_Packet& packet) {
 bool tQLDecoderImpl::ProcessDecode() {
     {
         const tLockGuard guard(lock_);
-        for (const auto& [id, participant] : participants_) step_.push_back(participant);
+        for (const auto& [id, participant] : participants_)
+            if (participant->IsHeard()) step_.push_back(participant);
     }
     bool decoded = false;
     for (const auto& participant : step_) decoded |= participant->ProcessDecode();
