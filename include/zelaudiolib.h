@@ -1218,12 +1218,13 @@ ZEL_API uint32_t ZelVideoShowCaptureSettings(uintptr_t parent_window);
 
 enum { RENDER_TYPE_CALLBACK = 1, RENDER_TYPE_WINDOW = 2 };
 
+/* How a window shows the picture. Without a flag: in the top left corner, in its own size. */
 enum {
-    RENDER_FLAG_MIRROR = 1,
-    RENDER_FLAG_SCALE = 2,
-    RENDER_FLAG_FIT_WINDOW = 4,
-    RENDER_FLAG_KEEP_ASPECT = 8,
-    RENDER_FLAG_CENTER = 16
+    RENDER_FLAG_MIRROR = 1,      /* left and right swapped, as people know themselves */
+    RENDER_FLAG_SCALE = 2,       /* fill the window */
+    RENDER_FLAG_FIT_WINDOW = 4,  /* give the window the picture's size whenever that changes */
+    RENDER_FLAG_KEEP_ASPECT = 8, /* with SCALE: keep the picture's shape, with white borders */
+    RENDER_FLAG_CENTER = 16      /* in the middle */
 };
 
 /* Data callback: one picture in RGB, valid during the call. The preview has channel and participant
@@ -1233,7 +1234,17 @@ typedef void (*tRenderFrameCallback)(void* context, const tZelPicture* picture, 
 /* Event callback: no more pictures will come. */
 typedef void (*tRenderCloseCallback)(void* context, uint32_t channel, uint32_t participant);
 
-/* Where the pictures of one source go. */
+/* Where the pictures of one source go: to callbacks or into a window.
+ *
+ * The window is one of this process, on the X server that DISPLAY names, with 24 or 32 bits per
+ * pixel. The library draws in it on a thread and a connection of its own; input and all else stay
+ * with the client. Give the window no background, else the server clears it before each repaint
+ * after a change of size. A window shows one source; the last one that asks gets it. It may be
+ * destroyed at any time.
+ *
+ * To draw over the pictures, wait for the X ClientMessage "Tavrel::tWindowRender::OnDrawEnd": it
+ * comes after each picture, with the picture's left, top, right and bottom edge. What is drawn then
+ * flickers; a renderer with drawing callbacks (ZelRenderCreate) doesn't. */
 typedef struct tVideoRenderParams {
     uint32_t type; /* RENDER_TYPE_... */
     union {
@@ -1242,11 +1253,13 @@ typedef struct tVideoRenderParams {
     } target;
     tRenderFrameCallback frame;
     tRenderCloseCallback close; /* may be NULL */
-    uint32_t width;             /* 0: the picture's own size */
+    uint32_t width;             /* for the frame callback; 0: the picture's own size */
     uint32_t height;
-    uint32_t flags; /* RENDER_FLAG_... */
-    uint32_t flag_mask;
+    uint32_t flags;     /* RENDER_FLAG_..., for windows */
+    uint32_t flag_mask; /* not used */
 } tVideoRenderParams;
+
+/* Replacing or ending a target waits for its callbacks: then its context may be freed. */
 
 /* The local preview; NULL ends it. */
 ZEL_API uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render);
@@ -1341,8 +1354,8 @@ ZEL_API uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncod
 typedef struct tZelVideoArs {
     uint8_t enable;
     uint8_t automatic_fec;
-    uint32_t profile;      /* 3 (else 5 when enabled) */
-    uint32_t start_rate;   /* bit/s, as the next two */
+    uint32_t profile;    /* 3 (else 5 when enabled) */
+    uint32_t start_rate; /* bit/s, as the next two */
     uint32_t maximum_rate;
     uint32_t minimum_rate; /* 50000 at first: too much beside sound on a line of 100 kbit/s */
     float maximum_frame_rate;

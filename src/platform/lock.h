@@ -57,6 +57,7 @@ enum class LockRank : int {
     Renderer,
     TileList,
     Tile,
+    WindowOwners,
     WindowSink,
     RenderSink,
     ReceiveBuffer,

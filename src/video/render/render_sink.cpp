@@ -4,10 +4,13 @@
 
 #include "image/colour_converters.h"
 #include "video/render/callback_render_sink.h"
+#include "video/render/window_render.h"
 
 std::unique_ptr<tRenderSink> CreateRenderSink(uint32_t type, tVideoFramePool& pool,
                                               tOwedCalls& events) {
     if (type == RENDER_TYPE_CALLBACK) return std::make_unique<tCallbackRenderSink>(pool, events);
+    if (type == RENDER_TYPE_WINDOW)
+        return std::make_unique<tWindowRender>(pool, CreateX11Window(LockRank::WindowSink));
     return nullptr;
 }
 

@@ -2,29 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "base/owed_calls.h"
+#include "support/test_frame_source.h"
 
 namespace {
-
-class TestSource final : public tFrameSourceImpl {
-public:
-    using tFrameSourceImpl::RemoveAllListeners;
-    using tFrameSourceImpl::SetImageFormat;
-
-    // A picture of one value; black and white in I420.
-    void Show(uint32_t format, uint32_t width, uint32_t height, uint8_t value, uint32_t time = 0) {
-        const tOwnedImage image = AllocImage(format, width, height);
-        std::fill_n(image.pixels.get(), GetImageBufferSize(format, width, height), value);
-        if (format == kI420) {
-            std::fill_n(image.plane[1], image.stride[1] * height / 2, uint8_t{128});
-            std::fill_n(image.plane[2], image.stride[2] * height / 2, uint8_t{128});
-        }
-        SetImageFormat(image);
-        NotifyFrameReady({image.View(), time});
-    }
-};
 
 class RenderSink : public testing::Test {
 protected:
@@ -50,7 +31,7 @@ protected:
         if (holdUp_) release_.Wait();
     }
 
-    const std::shared_ptr<TestSource> source_ = std::make_shared<TestSource>();
+    const std::shared_ptr<TestFrameSource> source_ = std::make_shared<TestFrameSource>();
     tRenderSinkParams params_;
     tVideoFramePool pool_;
     tOwedCalls events_{LockRank::Events, "events"};
