@@ -13,6 +13,7 @@ enum SystemMessage : uint32_t {
     kDeviceChange = 0x219,
     kMixerControlChange = 0x3D1,
     kSoundServerChange = 0x8001,  // the sound server's lists or defaults changed
+    kCameraChange = 0x8002,       // cameras came or went
 };
 
 class tiMessageHandler {

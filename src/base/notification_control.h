@@ -25,6 +25,7 @@ static_assert(sizeof(tNotification) == 16 && sizeof(tChannelNotification) == 24)
 enum NotificationCode : uint32_t {
     kAudioDevicesChanged = 1,
     kVideoDevicesChanged = 3,
+    kVideoDeviceLost = 4,
     kChannelStarted = 1000,
     kChannelStopped = 1001,
     kParticipantAdded = 1002,
@@ -36,6 +37,7 @@ enum NotificationCode : uint32_t {
     kPeerHeard = 1008,
     kPeerLoss = 1009,
     kPeerFourthAlarm = 1010,
+    kPictureFormat = 2002,
     kPlayerEnded = 5000,
     kRecorderFailed = 5001,
 };

@@ -180,6 +180,7 @@ void tChannelAudio::PushInput() {
 }
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
+    engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
     if (GetCodecKind(packet.codecType) != CodecKind::Audio && packet.codecType != TAV_FEC) return;
     // A key's packets all carry the time when it went down: as arrivals they would look late, and
     // the voice would be held back for as long as keys last.

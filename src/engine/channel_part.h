@@ -47,6 +47,8 @@ public:
     virtual void RemoveParticipant(uint32_t id) = 0;                // session
     virtual void PushReceivedPacket(const RTP_Packet& packet) = 0;  // session
     virtual void ResetStatistics(uint32_t participant) = 0;         // channel
+    // In both directions, so that a dump begins with pictures that can be decoded. Channel.
+    virtual void RequestKeyPictures() {}
 
     // The codecs of this medium. Names are compared without regard to case.
     virtual uint32_t FindCodecByName(const char* name, uint32_t& codecType) = 0;  // API

@@ -21,6 +21,10 @@ public:
     void CloseAll();  // whoever has it open
     uint32_t Start();
     void Stop();
+    bool IsStarted() {
+        const tLockGuard guard(lock_);
+        return started_ != 0;
+    }
 
 protected:
     virtual uint32_t OpenImpl() = 0;

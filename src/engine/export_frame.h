@@ -47,6 +47,11 @@ uint32_t WithAudio(Call&& call) {
 }
 
 template <typename Call>
+uint32_t WithVideo(Call&& call) {
+    return WithEngine([&](tMediaEngine& engine) -> uint32_t { return call(engine.GetVideo()); });
+}
+
+template <typename Call>
 uint32_t WithChannel(uint32_t handle, Call&& call) {
     return WithEngine([&](tMediaEngine& engine) -> uint32_t {
         const auto channel = engine.FindChannel(handle);
@@ -61,6 +66,15 @@ uint32_t WithChannelAudio(uint32_t handle, uint32_t otherwise, Call&& call) {
     return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
         tChannelAudio* const audio = channel.Audio();
         return audio ? call(*audio) : otherwise;
+    });
+}
+
+// The same for pictures.
+template <typename Call>
+uint32_t WithChannelVideo(uint32_t handle, uint32_t otherwise, Call&& call) {
+    return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
+        tChannelVideo* const video = channel.Video();
+        return video ? call(*video) : otherwise;
     });
 }
 

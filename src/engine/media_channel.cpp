@@ -52,7 +52,8 @@ tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind k
       newcomers_(engine.GetRawPool()),
       queue_(engine.GetRawPool()),
       audio_(kind == kAudioKind ? std::make_unique<tChannelAudio>(*this) : nullptr),
-      part_(*audio_),
+      video_(kind == kVideoKind ? std::make_unique<tChannelVideo>(*this) : nullptr),
+      part_(audio_ ? static_cast<tChannelPart&>(*audio_) : *video_),
       session_(handle, engine.GetRawPool(), part_, &part_, &engine.GetNotifications()),
       cipher_(handle),
       encodeThread_("encode", LockRank::Channel, [this](Event& stop) { EncodeThreadProc(stop); }),
@@ -109,11 +110,15 @@ uint32_t tMediaChannel::SetLogLevel(uint32_t level) {
 uint32_t tMediaChannel::SetSampleTrace(bool on) {
     const tLockGuard guard(lock_);
     session_.EnableDump(on);
+    if (on && state_ != tChannelState::Closed) part_.RequestKeyPictures();
     return ZEL_OK;
 }
 
 uint32_t tMediaChannel::SetDumpFile(const char* fileName) {
-    return session_.SetDumpFile(fileName) ? ZEL_OK : ZEL_FAILED;
+    if (!session_.SetDumpFile(fileName)) return ZEL_FAILED;
+    const tLockGuard guard(lock_);
+    if (fileName) part_.RequestKeyPictures();
+    return ZEL_OK;
 }
 
 uint32_t tMediaChannel::Start(const tZelAudioStart& start, bool hostsKnown) {

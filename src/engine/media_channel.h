@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/channel_audio.h"
+#include "engine/channel_video.h"
 #include "engine/packet_cipher_adapter.h"
 #include "platform/thread.h"
 #include "rtp/newcomers.h"
@@ -29,8 +30,7 @@ enum class tChannelState {
 };
 
 // One leg of a call: a session with its transport, the queue of outgoing packets and the threads
-// that move them. What the packets hold is the business of its part: of Audio() in an audio
-// channel. Called under the API lock unless a comment says otherwise. Answers are result codes.
+// that move them. What the packets hold is the business of its part: of Audio() or Video(). Called under the API lock unless a comment says otherwise. Answers are result codes.
 class tMediaChannel final : private tiSessionListener,
                             private tiTransportOwner,
                             private tiTransportErrorListener {
@@ -43,6 +43,7 @@ public:
 
     uint32_t GetHandle() const { return handle_; }
     tChannelAudio* Audio() { return audio_.get(); }  // null in a video channel
+    tChannelVideo* Video() { return video_.get(); }  // null in an audio channel
     tChannelPart& Part() { return part_; }
 
     uint32_t Open();
@@ -106,8 +107,8 @@ public:
     uint32_t App_RTCPSetHandler(tZelAppRtcpCallback callback, void* context);
     uint32_t App_RTCPSend(const tZelAppRtcp& packet);
 
-    // What the part uses. Any thread may call these, but for IsStarted and GetStateWord, which need
-    // the API or the channel lock.
+    // What the part uses. Any thread may call these, but for HasDestination, IsStarted and
+    // GetStateWord, which need the API or the channel lock.
     tMediaEngine& GetEngine() { return engine_; }
     const char* GetName() const override { return name_.c_str(); }
     tLog* GetLog() override { return &log_; }
@@ -117,6 +118,7 @@ public:
     bool IsMuted() const { return muted_; }
     bool IsHeld() const { return held_; }
     bool IsLive() const { return !muted_ && !held_; }
+    bool HasDestination() const { return hasDestination_; }
     bool IsStarted() const { return state_ == tChannelState::Started; }
     uint32_t GetStateWord() const;  // all of them in one number, for the log
 
@@ -190,7 +192,8 @@ private:
 
     tOutgoingQueue queue_;
     const std::unique_ptr<tChannelAudio> audio_;
-    tChannelPart& part_;  // the one that there is
+    const std::unique_ptr<tChannelVideo> video_;
+    tChannelPart& part_;  // the one of them that there is
     tSession session_;
     const std::shared_ptr<tClientCallback> callback_ = std::make_shared<tClientCallback>();
 

@@ -117,7 +117,6 @@ void tMediaChannel::OnMediaPacket(RTP_Packet& packet) {
 
 void tMediaChannel::TakeMediaPacket(RTP_Packet& packet) {
     packet.streamKey = handle_;
-    engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
     part_.PushReceivedPacket(packet);
 }
 

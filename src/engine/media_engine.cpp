@@ -7,6 +7,7 @@
 #include "engine/stream_player.h"
 #include "engine/stream_recorder.h"
 #include "perf/perf_monitor.h"
+#include "video/video_log.h"
 
 namespace {
 
@@ -89,6 +90,8 @@ uint32_t tMediaEngine::Open(uint32_t kinds) {
         if (const uint32_t result = audio_.Open()) return result;
         open_ |= kAudioKind;
     }
+    // Without pictures there is still sound.
+    if ((kinds & kVideoKind) && video_.Open() == ZEL_OK) open_ |= kVideoKind;
     if (!notifications_.Start() || !messages_.Start()) return ZEL_FAILED;
     SetLogLevel(logLevel_);
     SetSampleTrace(sampleTrace_);
@@ -97,9 +100,11 @@ uint32_t tMediaEngine::Open(uint32_t kinds) {
 
 void tMediaEngine::Close() {
     messages_.Stop();
+    video_.SetPreview(nullptr);
     audio_.Stop();
     while (const auto channel = Channels().Next(0)) DeleteChannel(channel->GetHandle());
     objects_.StopAll();
+    video_.CloseAll();
     audio_.CloseAll();
     open_ = 0;
 }
@@ -129,8 +134,26 @@ std::shared_ptr<tiArsChannel> tMediaEngine::FindArsChannel(uint32_t handle) {
     return channel ? std::shared_ptr<tiArsChannel>(channel, &channel->Part()) : nullptr;
 }
 
+bool tMediaEngine::TakesPictureSize(uint32_t codecType, uint32_t width, uint32_t height) {
+    return VideoCodecTakesSize(codecType, width, height);
+}
+
 std::shared_ptr<tMediaChannel> tMediaEngine::FindChannel(uint32_t handle) const {
     return Channels().Find(handle);
+}
+
+tZelSize tMediaEngine::GetRequiredVideoSize() {
+    tZelSize size{};
+    for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) {
+        if (c->Video()) c->Video()->RaiseWantedSize(size);
+    }
+    return size;
+}
+
+void tMediaEngine::NotifyVideoSourceChanged(const tZelSize& size) {
+    for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) {
+        if (c->Video()) c->Video()->OnVideoSourceChanged(size);
+    }
 }
 
 void tMediaEngine::StopStreamsOf(uint32_t channel) {
@@ -147,6 +170,7 @@ void tMediaEngine::StopStreamsOf(uint32_t channel) {
 uint32_t tMediaEngine::SetLogLevel(uint32_t level) {
     log_.SetLevel(level);
     if (open_ & kAudioKind) audio_.SetLogLevel(level);
+    SetVideoLogLevel(level);
     for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) c->SetLogLevel(level);
     logLevel_ = level;
     return ZEL_OK;

@@ -11,11 +11,12 @@
 #include "base/notification_control.h"
 #include "base/pool.h"
 #include "engine/engine_audio.h"
+#include "engine/engine_video.h"
 #include "engine/media_channel.h"
 #include "engine/object_registry.h"
 
 // The one object behind the public interface: owns the log, the pool, the notification and message
-// threads, the audio part, the client's objects and the numbering of the channels. Called under the
+// threads, the audio and the video part, the client's objects and the numbering of the channels. Called under the
 // API lock unless a comment says otherwise.
 class tMediaEngine {
 public:
@@ -47,7 +48,12 @@ public:
     tMessageHub& GetMessages() { return messages_; }
     tObjectRegistry& GetObjects() { return objects_; }
     tEngineAudio& GetAudio() { return audio_; }
+    tEngineVideo& GetVideo() { return video_; }
     tArsCoordinator& GetArs() { return ars_; }
+
+    // These take the locks of all video channels, one at a time: the caller holds none.
+    tZelSize GetRequiredVideoSize();  // 0: no channel wants one
+    void NotifyVideoSourceChanged(const tZelSize& size);
 
     // Ends the players and recorders that are bound to a channel.
     void StopStreamsOf(uint32_t channel);
@@ -56,6 +62,7 @@ private:
     uint32_t Open(uint32_t kinds);
     void Close();
     static std::shared_ptr<tiArsChannel> FindArsChannel(uint32_t handle);
+    static bool TakesPictureSize(uint32_t codecType, uint32_t width, uint32_t height);
     static void Destroy(std::unique_ptr<tMediaEngine> engine);
 
     uint32_t lastHandle_ = 0;
@@ -65,8 +72,9 @@ private:
     tObjectRegistry objects_;
     tNotificationControl notifications_;
     tMessageHub messages_{&log_};
-    tArsCoordinator ars_{log_, FindArsChannel};
+    tArsCoordinator ars_{log_, FindArsChannel, TakesPictureSize};
     tEngineAudio audio_{*this};
+    tEngineVideo video_{*this};
     std::atomic<bool> sampleTrace_{false};
     uint32_t open_ = 0;  // kinds that may have channels
 };

@@ -18,6 +18,7 @@ tLock& ApiLock();   // held by an export for its whole length
 tOwedCalls& EngineEvents();
 constexpr uint32_t kWizardEvents = 0xFFFFFFFE;
 constexpr uint32_t kMicDetectEvents = 0xFFFFFFFD;
+constexpr uint32_t kPreviewEvents = 0xFFFFFFFC;
 
 tChannelTable& Channels();
 

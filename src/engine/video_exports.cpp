@@ -1,97 +1,117 @@
-// Video. The engine has no video part yet: what belongs to it answers as a part that didn't open,
-// and channels, which then all carry sound, have no video settings.
+// Video: the camera, the pictures of channels, and the renderers.
 #include "engine/export_frame.h"
-
-namespace {
-
-uint32_t NoVideoPart() {
-    return WithEngine([](tMediaEngine&) { return ZEL_NO_ENGINE; });
-}
-
-uint32_t NotOfThisChannel(uint32_t channel) {
-    return WithChannel(channel, [](tMediaChannel&) { return ZEL_FAILED; });
-}
-
-uint32_t NoRenderer() {
-    return WithEngine([](tMediaEngine&) { return ZEL_INVALID; });
-}
-
-// A missing pointer is named before anything else.
-template <typename... Pointers>
-uint32_t Needing(uint32_t (*answer)(), const Pointers*... pointers) {
-    if (!(... && pointers)) return ZEL_INVALID;
-    return answer();
-}
-
-template <typename Pointer>
-uint32_t NeedingOfChannel(uint32_t channel, const Pointer* pointer) {
-    if (!pointer) return ZEL_INVALID;
-    return NotOfThisChannel(channel);
-}
-
-}  // namespace
+#include "engine/host_lookup.h"
 
 // ---- The camera ----
 
-uint32_t ZelVideoEnumCaptureDevices(uint32_t, char* name, uint32_t, uint32_t*) {
-    return Needing(NoVideoPart, name);
+uint32_t ZelVideoEnumCaptureDevices(uint32_t index, char* name, uint32_t size, uint32_t* length) {
+    if (!name) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetDeviceName(index, {name, size}, length); });
 }
+
 uint32_t ZelVideoGetDeviceCount(uint32_t* count) {
-    return Needing(NoVideoPart, count);
+    if (!count) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetDeviceCount(*count); });
 }
-uint32_t ZelVideoGetCaptureDevice(char* name, uint32_t, uint32_t*) {
-    return Needing(NoVideoPart, name);
+
+uint32_t ZelVideoGetCaptureDevice(char* name, uint32_t size, uint32_t* length) {
+    if (!name) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetCurrentDeviceName({name, size}, length); });
 }
+
 uint32_t ZelVideoSetCaptureDevice(const char* name) {
-    return Needing(NoVideoPart, name);
+    return WithVideo([&](tEngineVideo& v) { return v.OpenDevice(name); });
 }
-uint32_t ZelVideoSetCaptureInputCallback(const char*, tZelInputCallback, void*) {
-    return NoVideoPart();
+
+uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
+                                         void* context) {
+    return WithVideo([&](tEngineVideo& v) { return v.SetInputCallback(name, callback, context); });
 }
-uint32_t ZelVideoSetCaptureState(uint32_t) {
-    return NoVideoPart();
+
+uint32_t ZelVideoSetCaptureState(uint32_t on) {
+    return WithVideo([&](tEngineVideo& v) { return v.EnableCapture(on != 0); });
 }
+
 uint32_t ZelVideoGetCaptureState(uint32_t* listeners) {
-    return Needing(NoVideoPart, listeners);
+    if (!listeners) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureListenerCount(*listeners); });
 }
+
 uint32_t ZelVideoGetFrameSizeCount(uint32_t* count) {
-    return Needing(NoVideoPart, count);
+    if (!count) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureSizeCount(*count); });
 }
-uint32_t ZelVideoEnumFrameSize(uint32_t, tZelSize* size) {
-    return Needing(NoVideoPart, size);
+
+uint32_t ZelVideoEnumFrameSize(uint32_t index, tZelSize* size) {
+    if (!size) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureSize(index, *size); });
 }
+
 uint32_t ZelVideoGetFrameRateCount(const tZelSize* size, uint32_t* count) {
-    return Needing(NoVideoPart, size, count);
+    if (!size || !count) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetFrameRateCount(*size, *count); });
 }
-uint32_t ZelVideoEnumFrameRate(const tZelSize* size, uint32_t, float* rate) {
-    return Needing(NoVideoPart, size, rate);
+
+uint32_t ZelVideoEnumFrameRate(const tZelSize* size, uint32_t index, float* rate) {
+    if (!size || !rate) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetFrameRate(*size, index, *rate); });
 }
+
 uint32_t ZelVideoGetCaptureFrameSize(tZelSize* size) {
-    return Needing(NoVideoPart, size);
+    if (!size) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureFrameSize(*size); });
 }
-uint32_t ZelVideoSetCaptureFrameSize(const tZelSize*) {
-    return NoVideoPart();
+
+uint32_t ZelVideoSetCaptureFrameSize(const tZelSize* size) {
+    return WithVideo([&](tEngineVideo& v) { return v.SetPreferredCaptureSize(size, 0); });
 }
+
 uint32_t ZelVideoGetCaptureFrameRate(float* rate) {
-    return Needing(NoVideoPart, rate);
+    if (!rate) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureFrameRate(*rate); });
 }
-uint32_t ZelVideoSetCaptureFrameRate(float) {
-    return NoVideoPart();
+
+uint32_t ZelVideoSetCaptureFrameRate(float rate) {
+    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+        if (engine.GetArs().IsVideoOn()) return ZEL_OK;  // it chooses the rate
+        return engine.GetVideo().SetCaptureFrameRate(rate, 0);
+    });
 }
+
+// No camera here has a dialog of its own.
 uint32_t ZelVideoShowCaptureSettings(uintptr_t) {
-    return NoVideoPart();
+    return WithEngine([](tMediaEngine&) { return ZEL_FAILED; });
 }
+
 uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render) {
-    return Needing(NoVideoPart, render);
+    if (!render) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) { return v.GetPreview(*render); });
 }
-uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams*) {
-    return NoVideoPart();
+
+uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render) {
+    const uint32_t result = WithVideo([&](tEngineVideo& v) { return v.SetPreview(render); });
+    if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(kPreviewEvents);
+    return result;
 }
+
 uint32_t ZelVideoGetCodecsCount(uint32_t* count) {
-    return Needing(NoVideoPart, count);
+    if (!count) return ZEL_INVALID;
+    return WithVideo([&](tEngineVideo& v) {
+        *count = v.GetCodecs().GetCodecCount();
+        return ZEL_OK;
+    });
 }
-uint32_t ZelVideoGetCodecParams(uint32_t, tZelVideoCodecInfo*) {
-    return NoVideoPart();
+
+uint32_t ZelVideoGetCodecParams(uint32_t index, tZelVideoCodecInfo* info) {
+    return WithVideo([&](tEngineVideo& v) -> uint32_t {
+        const auto codec = v.GetCodecs().GetCodecInfo(index);
+        if (!codec) return ZEL_FAILED;
+        if (!info) {
+            return v.GetCodecs().CreateEncoder(codec->codecType, nullptr) ? ZEL_OK : ZEL_FAILED;
+        }
+        *info = {codec->name, codec->payloadType};
+        return ZEL_OK;
+    });
 }
 
 uint32_t ZelVideoSetDeviceChangeNotification(tZelDeviceHandler handler, void* context) {
@@ -107,58 +127,121 @@ uint32_t ZelVideoSetDeviceChangeNotification(tZelDeviceHandler handler, void* co
 
 uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start) {
     if (!start) return ZEL_INVALID;
-    return WithChannel(channel, [](tMediaChannel&) { return ZEL_NO_CHANNEL; });
+    if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
+    const uint32_t result = Guarded([&] {
+        tZelVideoStart resolved = *start;
+        const tHostLookup hosts(resolved.transport);
+        return WithChannelVideo(channel, ZEL_NO_CHANNEL, [&](tChannelVideo& c) {
+            return c.StartCall(resolved, hosts.AllKnown());
+        });
+    });
+    if (result != ZEL_OK && result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
+    return result;
 }
-uint32_t ZelVideoGetIncomingStatistics(uint32_t channel, uint32_t,
+
+uint32_t ZelVideoGetIncomingStatistics(uint32_t channel, uint32_t participant,
                                        tZelVideoStatistics* statistics) {
-    return NeedingOfChannel(channel, statistics);
+    if (!statistics) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+        return c.GetStatistics(participant, *statistics);
+    });
 }
-uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t, tVideoRenderParams* render) {
-    return NeedingOfChannel(channel, render);
+
+uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
+                                 tVideoRenderParams* render) {
+    if (!render) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+        return c.Views().GetTarget(participant, *render);
+    });
 }
-uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t, const tVideoRenderParams*) {
-    return NotOfThisChannel(channel);
+
+uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
+                                 const tVideoRenderParams* render) {
+    const uint32_t result = WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+        return c.Views().SetTarget(participant, render);
+    });
+    if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
+    return result;
 }
-uint32_t ZelVideoGetDecodeSettings(uint32_t channel, uint32_t, tZelDecodeSettings* settings) {
-    return NeedingOfChannel(channel, settings);
+
+uint32_t ZelVideoGetDecodeSettings(uint32_t channel, uint32_t participant,
+                                   tZelDecodeSettings* settings) {
+    if (!settings) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+        return c.GetDecodeSettings(participant, *settings);
+    });
 }
-uint32_t ZelVideoSetDecodeSettings(uint32_t channel, uint32_t, const tZelDecodeSettings* settings) {
-    return NeedingOfChannel(channel, settings);
+
+uint32_t ZelVideoSetDecodeSettings(uint32_t channel, uint32_t participant,
+                                   const tZelDecodeSettings* settings) {
+    if (!settings) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+        return c.SetDecodeSettings(participant, *settings);
+    });
 }
+
 uint32_t ZelVideoGetAudioSync(uint32_t channel, uint32_t* audio_channel) {
-    return NeedingOfChannel(channel, audio_channel);
+    if (!audio_channel) return ZEL_INVALID;
+    return WithChannelVideo(
+        channel, ZEL_FAILED, [&](tChannelVideo& c) { return c.GetSyncAudioChannel(*audio_channel); });
 }
-uint32_t ZelVideoSetAudioSync(uint32_t channel, uint32_t) {
-    return NotOfThisChannel(channel);
+
+uint32_t ZelVideoSetAudioSync(uint32_t channel, uint32_t audio_channel) {
+    return WithChannelVideo(
+        channel, ZEL_FAILED, [&](tChannelVideo& c) { return c.SetSyncAudioChannel(audio_channel); });
 }
+
 uint32_t ZelVideoGetEncoderParams(uint32_t channel, tZelVideoEncoder* encoder) {
-    return NeedingOfChannel(channel, encoder);
+    if (!encoder) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.GetEncoder(*encoder); });
 }
+
 uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncoder* encoder) {
-    return NeedingOfChannel(channel, encoder);
+    if (!encoder) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.SetEncoder(*encoder); });
 }
+
 uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params) {
-    return NeedingOfChannel(channel, params);
+    if (!params) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.GetARSParams(*params); });
 }
+
 uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params) {
-    return NeedingOfChannel(channel, params);
+    if (!params) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.SetARSParams(*params); });
 }
+
 uint32_t ZelVideoRegisterCodec(uint32_t channel, const tZelVideoCodec* codec, uintptr_t) {
-    return NeedingOfChannel(channel, codec);
+    if (!codec) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.RegisterCodec(*codec); });
 }
-uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZelVideoCodec*) {
-    return NeedingOfChannel(channel, name);
+
+uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZelVideoCodec* codec) {
+    if (!name) return ZEL_INVALID;
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.UnregisterCodec(name, codec); });
 }
 
 namespace {
 
-uint32_t VideoHook(uint32_t channel, uint32_t hook, tZelVideoHookCallback callback) {
-    if (!callback) return ZEL_INVALID;
+// The camera belongs to no channel.
+template <typename Call>
+uint32_t WithVideoHook(uint32_t channel, uint32_t hook, Call&& call) {
+    const auto answer = [&](tVideoHookList& list) -> uint32_t {
+        return call(list) ? ZEL_OK : ZEL_INVALID;
+    };
     switch (hook) {
         case ZEL_VIDEO_HOOK_CAPTURED:
-            return NoVideoPart();
+            return WithVideo([&](tEngineVideo& v) { return answer(v.GetCaptureHooks()); });
         case ZEL_VIDEO_HOOK_DECODED:
-            return NotOfThisChannel(channel);
+            return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+                return answer(c.Views().GetHooks());
+            });
         default:
             return ZEL_INVALID;
     }
@@ -167,15 +250,35 @@ uint32_t VideoHook(uint32_t channel, uint32_t hook, tZelVideoHookCallback callba
 }  // namespace
 
 uint32_t ZelVideoVideoDataHook_Register(uint32_t channel, uint32_t hook,
-                                        tZelVideoHookCallback callback, void*) {
-    return VideoHook(channel, hook, callback);
+                                        tZelVideoHookCallback callback, void* context) {
+    if (!callback) return ZEL_INVALID;
+    return WithVideoHook(channel, hook,
+                         [&](tVideoHookList& list) { return list.Add(callback, context); });
 }
+
 uint32_t ZelVideoVideoDataHook_Unregister(uint32_t channel, uint32_t hook,
-                                          tZelVideoHookCallback callback, void*) {
-    return VideoHook(channel, hook, callback);
+                                          tZelVideoHookCallback callback, void* context) {
+    if (!callback) return ZEL_INVALID;
+    return WithVideoHook(channel, hook,
+                         [&](tVideoHookList& list) { return list.Remove(callback, context); });
 }
 
 // ---- Renderers: none can be made, so no id names one ----
+
+namespace {
+
+uint32_t NoRenderer() {
+    return WithEngine([](tMediaEngine&) { return ZEL_INVALID; });
+}
+
+// A missing pointer is named before anything else.
+template <typename... Pointers>
+uint32_t Needing(uint32_t (*answer)(), const Pointers*... pointers) {
+    if (!(... && pointers)) return ZEL_INVALID;
+    return answer();
+}
+
+}  // namespace
 
 uint32_t ZelRenderCheckEngine() {
     return WithEngine([](tMediaEngine&) { return ZEL_OK; });

@@ -19,6 +19,7 @@ enum class LockRank : int {
 
     Channel,
     Session,
+    ParticipantHooks,
 
     AudioPart,
     VideoPart,

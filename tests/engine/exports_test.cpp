@@ -146,7 +146,7 @@ const std::set<uint32_t> kNeedNoEngine = {50, 57, 64, 132, 143, 222, 224, 225, 2
 
 // Take pointers, and are content with null ones.
 const std::set<uint32_t> kNullIsFine = {2,   16,  29,  53,  54,  66,  73,  82,  84,  87,  90,  98,
-                                        99,  101, 103, 104, 106, 109, 112, 113, 115, 116, 126, 127,
+                                        99,  100, 101, 103, 104, 106, 109, 112, 113, 115, 116, 126, 127,
                                         128, 156, 157, 163, 168, 175, 187, 189, 190, 194, 205, 237};
 
 const std::set<uint32_t> kOfOneChannel = {

@@ -37,7 +37,7 @@ TEST_F(LifeCycle, StartsAndEndsAnyNumberOfTimes) {
         uint8_t on = 0;
         EXPECT_EQ(ZelaudioGetMute(99, &on), 4u);
         EXPECT_EQ(ZelStreamPlayerStop(99), 3u);
-        EXPECT_EQ(ZelVideoCreateChannel(&channel), 1u);
+        EXPECT_EQ(ZelVideoCreateChannel(&channel), 0u);
         EXPECT_EQ(ZelExit(), 0u);
         EXPECT_EQ(ZelRenderCheckEngine(), 2u);
     }

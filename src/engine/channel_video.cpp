@@ -1,0 +1,274 @@
+// Life of a channel's pictures, and their ways.
+#include "engine/channel_video.h"
+
+#include "base/codec_types.h"
+#include "engine/media_engine.h"
+#include "perf/perf_monitor.h"
+
+namespace {
+
+constexpr uint32_t kDecodeStepMs = 20;
+constexpr uint32_t kKeyRequestMs = 300;
+
+}  // namespace
+
+tChannelVideo::tChannelVideo(tMediaChannel& channel)
+    : tChannelPart(channel),
+      engine_(channel.GetEngine()),
+      log_(*channel.GetLog()),
+      handle_(channel.GetHandle()),
+      session_(channel.GetSession()),
+      views_(handle_, engine_.GetVideo().GetFramePool(), [this](uint32_t participant) {
+          if (const auto monitor = tPerfMonitor::Instance()) {
+              monitor->UnregisterParticipant(handle_, participant);
+          }
+          decoder_->RemoveParticipant(participant);
+      }) {}
+
+tChannelVideo::~tChannelVideo() = default;
+
+uint32_t tChannelVideo::Open() {
+    encoder_ = std::make_unique<tQLEncoderImpl>(channel_.GetQueue(), &session_);
+    decoder_ = std::make_unique<tQLDecoderImpl>(tVideoReceiveServices{&session_, &session_, this});
+    if (!encoder_->SetParams({.codecType = CT_VIDEO_H264})) {
+        log_.Print(kLogErrors, "Can't open VideoEngine");
+        encoder_.reset();
+        decoder_.reset();
+        return ZEL_FAILED;
+    }
+    RegisterStream();
+    if (const auto monitor = tPerfMonitor::Instance()) {
+        monitor->RegisterChannel(handle_, nullptr, encoder_.get());
+    }
+    log_.Print(kLogFull, "VideoEngine successfully opened");
+    return ZEL_OK;
+}
+
+void tChannelVideo::Close() {
+    if (!encoder_) return;
+    if (const auto monitor = tPerfMonitor::Instance()) monitor->UnregisterChannel(handle_);
+    {
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().UnregisterStream(handle_);
+    }
+    views_.Clear();
+    encoder_.reset();
+    decoder_.reset();
+    clientCodecs_.clear();
+}
+
+uint32_t tChannelVideo::StartCall(const tZelVideoStart& start, bool hostsKnown) {
+    if (channel_.IsStarted()) return ZEL_RUNNING;
+    log_.Print(kLogFull, "%s: tMediaChannel::Start[video](excl=%d sync=%u)", channel_.GetName(),
+               start.exclusive != 0, start.audio_channel);
+    const bool rtcp = start.no_rtcp == 0;
+    if (start.audio_channel != 0) syncChannel_ = start.audio_channel;
+    exclusive_ = start.exclusive != 0;
+    retransmitDelay_ = rtcp ? start.retransmit_delay : 0;
+    session_.SetRetransmitWindow(rtcp ? start.retransmit_window : 0);
+
+    tZelAudioStart common{};
+    common.transport = start.transport;
+    common.no_rate_feedback = start.no_rate_feedback;
+    common.no_rtcp = start.no_rtcp;
+    common.rate_feedback_in_rtcp = start.rate_feedback_in_rtcp;
+    common.keep_alive = start.keep_alive;
+    common.encrypt = start.encrypt;
+    common.decrypt = start.decrypt;
+    common.cipher_context = start.cipher_context;
+    common.secure_mode = start.secure_mode;
+    const uint32_t result = channel_.Start(common, hostsKnown);
+    if (result == ZEL_OK) engine_.GetVideo().ApplyCaptureFormat();
+    return result;
+}
+
+uint32_t tChannelVideo::Start() {
+    if (exclusive_) {
+        if (!channel_.HasDestination()) {
+            log_.Print(kLogErrors, "Can't start video (exclusive opened in another channel)");
+            return ZEL_FAILED;
+        }
+        if (const uint32_t result = engine_.GetVideo().SetExclusiveControl(handle_)) {
+            log_.Print(kLogErrors, "Can't set exclusive video");
+            return result;
+        }
+    }
+    uint32_t result = channel_.IsLive() ? StartSending() : uint32_t{ZEL_OK};
+    if (result == ZEL_OK && !decodeThread_.Start()) {
+        log_.Print(kLogErrors, "Can't start video decode thread");
+        result = ZEL_FAILED;
+    }
+    if (result != ZEL_OK) Stop();
+    return result;
+}
+
+void tChannelVideo::Stop() {
+    decodeThread_.Stop();
+    StopSending();
+    engine_.GetVideo().ResetExclusiveControl(handle_);
+}
+
+void tChannelVideo::Reset() {
+    views_.Clear();
+    encoder_->Reset();
+    syncChannel_ = 0;
+}
+
+uint32_t tChannelVideo::StartSending() {
+    if (!channel_.HasDestination()) return ZEL_OK;
+    tEngineVideo& video = engine_.GetVideo();
+    if (const uint32_t result = video.Start()) {
+        log_.Print(kLogErrors, "Can't start VideoEngine, err = %X", result);
+        return result;
+    }
+    sending_ = true;
+    tZelSize size{};
+    if (video.GetCaptureFrameSize(size) == ZEL_OK) OnVideoSourceChanged(size);
+    encoder_->SetFrameSource(video.GetCamera());
+    log_.Print(kLogFull, "VideoEngine successfully started");
+    return ZEL_OK;
+}
+
+void tChannelVideo::StopSending() {
+    if (!sending_) return;
+    sending_ = false;
+    encoder_->SetFrameSource(nullptr);
+    encoder_->Reset();  // the next picture after a pause is a key picture
+    engine_.GetVideo().Stop();
+}
+
+uint32_t tChannelVideo::SetMute(bool mute) {
+    if (channel_.IsHeld()) return ZEL_OK;
+    if (mute) {
+        StopSending();
+        return ZEL_OK;
+    }
+    const uint32_t result = StartSending();
+    if (result == ZEL_OK) ForgetLosses();
+    return result;
+}
+
+uint32_t tChannelVideo::SetHold(bool hold) {
+    if (hold) {
+        StopSending();
+        return ZEL_OK;
+    }
+    decoder_->ResetParticipants();
+    if (channel_.IsMuted()) return ZEL_OK;
+    const uint32_t result = StartSending();
+    if (result == ZEL_OK) ForgetLosses();
+    return result;
+}
+
+void tChannelVideo::RaiseWantedSize(tZelSize& size) {
+    const tLockGuard guard(channel_.GetLock());
+    if (size.width <= configured_.width && size.height <= configured_.height) size = configured_;
+}
+
+void tChannelVideo::OnVideoSourceChanged(const tZelSize& size) {
+    const tLockGuard guard(channel_.GetLock());
+    if (!encoder_ || configured_.width != 0) return;
+    encoder_->PostParams({.codec = {.codedSize = tVideoCodecParams::Size{size.width, size.height}}});
+}
+
+void tChannelVideo::EncodeStep(bool signalled) {
+    if (signalled) encoder_->EncodeStep();
+}
+
+void tChannelVideo::DecodeThreadProc(Event& stop) {
+    const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::DecodeThreadProc()",
+                          channel_.GetName());
+    SetThreadPriority(ThreadPriority::AboveNormal);
+    uint32_t lastRequest = Clock::System().TickMs();
+    while (!stop.Wait(kDecodeStepMs)) {
+        views_.Update();
+        if (channel_.IsHeld()) continue;
+        decoder_->ProcessDecode();
+        const uint32_t now = Clock::System().TickMs();
+        {
+            const tLockGuard session(session_.GetLock());
+            engine_.GetArs().Process(now, handle_);
+        }
+        if (now - lastRequest < kKeyRequestMs) continue;
+        lastRequest = now;
+        RequestMissingKeyPictures();
+    }
+}
+
+// One request reaches all participants.
+void tChannelVideo::RequestMissingKeyPictures() {
+    for (const uint32_t id : decoder_->GetParticipantList()) {
+        const auto participant = decoder_->GetParticipant(id);
+        if (!participant || !participant->GetInfo().needsIntra) continue;
+        session_.SendIntraRequest();
+        return;
+    }
+}
+
+void tChannelVideo::AddParticipant(uint32_t id) {
+    const auto participant = decoder_->RegisterParticipant(id);
+    tVideoParticipantParams params;
+    params.rtxJBDelay = retransmitDelay_;
+    participant->SetParams(params);
+    ApplyDecodeSettings(*participant, decodeSettings_);
+    participant->SetFirstPictureCallback([this](uint32_t, uint32_t) {
+        engine_.GetNotifications().PostChannelEvent(kPictureFormat, handle_, 0);
+    });
+    if (const auto monitor = tPerfMonitor::Instance()) {
+        monitor->RegisterParticipant(handle_, id, participant.get());
+    }
+    views_.NoteJoined(participant);
+}
+
+void tChannelVideo::RemoveParticipant(uint32_t id) {
+    views_.NoteLeft(id);
+}
+
+std::shared_ptr<tParticipantSink> tChannelVideo::GetParticipant(uint32_t id) {
+    return decoder_->GetParticipant(id);
+}
+
+void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {
+    if (GetCodecKind(packet.codecType) != CodecKind::Video && !packet.isFec) return;
+    decoder_->PushMediaPacket(packet);
+}
+
+// Rate control judges packets when they are used: a hole that was mended is none.
+void tChannelVideo::OnPacketsTaken(std::span<const RTP_Packet> packets) {
+    const tLockGuard session(session_.GetLock());
+    for (const RTP_Packet& packet : packets) {
+        engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
+    }
+}
+
+void tChannelVideo::OnStreamRestarted(uint32_t stream, uint32_t participant) {
+    const tLockGuard session(session_.GetLock());
+    engine_.GetArs().ResetParticipantStats(stream, participant);
+}
+
+void tChannelVideo::RequestKeyPictures() {
+    encoder_->RequestIntra(true);
+    for (const uint32_t id : decoder_->GetParticipantList()) {
+        if (const auto participant = decoder_->GetParticipant(id)) participant->RequestIntra();
+    }
+}
+
+bool tChannelVideo::GetTimestamp(uint32_t& timestamp) {
+    timestamp = encoder_->GetClock();
+    return true;
+}
+
+bool tChannelVideo::GetParticipantTimestamp(uint32_t participant, uint32_t& timestamp) {
+    const auto found = decoder_->GetParticipant(participant);
+    if (found) timestamp = found->GetInfo().timestamp;
+    return found != nullptr;
+}
+
+bool tChannelVideo::GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) {
+    const auto participant = decoder_->GetParticipant(peer);
+    if (!participant) return false;
+    const tVideoParticipantStats counts = participant->GetStatistics();
+    values = {counts.totals.packets, counts.repair.rebuilt, counts.repair.lost,
+              counts.bufferedSpan};
+    return true;
+}

@@ -1,0 +1,198 @@
+// Codecs of a channel's pictures.
+#include <strings.h>
+
+#include <algorithm>
+
+#include "base/codec_types.h"
+#include "engine/channel_video.h"
+#include "engine/media_engine.h"
+#include "video/client_video.h"
+#include "video/ext_video_decoder.h"
+#include "video/ext_video_encoder.h"
+
+namespace {
+
+constexpr uint32_t kFirstClientCodec = 0x48000;
+constexpr uint8_t kMaxFecData = 15;
+constexpr uint8_t kMaxFecParity = 8;
+
+// While rate control has the encoder, the client only chooses these.
+tQLEncoderParams WithoutRates(const tQLEncoderParams& all) {
+    tQLEncoderParams params;
+    params.codec.codedSize = all.codec.codedSize;
+    params.codec.speed = all.codec.speed;
+    params.codec.sliceGroups = all.codec.sliceGroups;
+    params.codec.motionDetection = all.codec.motionDetection;
+    return params;
+}
+
+}  // namespace
+
+uint32_t tChannelVideo::GetEncoder(tZelVideoEncoder& encoder) {
+    const tLockGuard guard(channel_.GetLock());
+    const tQLEncoderParams params = encoder_->GetParams();
+    encoder = {};
+    VideoParamsFromMasked(params.codec, encoder);
+    const uint32_t codecType = params.codecType.value_or(0);
+    encoder.codec = GetCodecName(codecType);
+    encoder.payload_type = channel_.FindPayloadType(codecType).value_or(0);
+    const tFecScheme fec = params.fec.value_or(tFecScheme{});
+    encoder.fec_data = fec.dataCount;
+    encoder.fec_parity = fec.parityCount;
+    encoder.fec_interleave = fec.interleave;
+    return ZEL_OK;
+}
+
+uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
+    const tLogScope scope(
+        &log_, kLogFull,
+        "%s: tMediaChannel::SetEncoder(video: codec=%s pt=%u size=%ux%u fps=%g kf=%u bps=%u "
+        "fec=%u+%u%s f=%08X fm=%08X)",
+        channel_.GetName(), encoder.codec ? encoder.codec : "", encoder.payload_type, encoder.width,
+        encoder.height, double{encoder.frame_rate}, encoder.key_interval, encoder.bit_rate,
+        encoder.fec_data, encoder.fec_parity, encoder.fec_interleave ? ",i" : "", encoder.flags,
+        encoder.flag_mask);
+    bool resized = false;
+    {
+        const tLockGuard guard(channel_.GetLock());
+        tQLEncoderParams params;
+        uint32_t codecType = encoder_->GetParams().codecType.value_or(0);
+        if (encoder.codec) {
+            const auto codec = encoder_->GetCodecManager().FindCodecByName(encoder.codec);
+            if (!codec) {
+                log_.Print(kLogErrors, "tMediaChannel::SetEncoder: Invalid codec: %s",
+                           encoder.codec);
+                return ZEL_FAILED;
+            }
+            if (ars_.enable && codec->codecType != codecType) return ZEL_FAILED;
+            codecType = codec->codecType;
+            params.codecType = codecType;
+        }
+        if (encoder.payload_type != 0 && codecType != 0 &&
+            !channel_.AssignPayloadType(codecType, encoder.payload_type)) {
+            log_.Print(kLogErrors, "Can't set payload (%u) for codec (%X)", encoder.payload_type,
+                       codecType);
+            return ZEL_FAILED;
+        }
+        params.codec = VideoParamsToMasked(encoder);
+        if (encoder.fec_data <= kMaxFecData && encoder.fec_parity <= kMaxFecParity) {
+            params.fec = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
+        }
+        if (ars_.enable) params = WithoutRates(params);
+        else params.pixelPercent = 100;
+        if (!encoder_->SetParams(params)) {
+            log_.Print(kLogErrors, "Can't set encoder params");
+            return ZEL_FAILED;
+        }
+        resized = params.codec.codedSize.has_value();
+        if (resized) configured_ = {encoder.width, encoder.height};
+        if (ars_.enable) {
+            TellRateRanges();
+            const tLockGuard session(session_.GetLock());
+            engine_.GetArs().OnEncoderChanged(Clock::System().TickMs(), handle_);
+        }
+    }
+    if (resized) engine_.GetVideo().ApplyCaptureFormat();
+    return ZEL_OK;
+}
+
+uint32_t tChannelVideo::RegisterCodec(const tZelVideoCodec& codec) {
+    if (!codec.name) return ZEL_INVALID;
+    const tLockGuard guard(channel_.GetLock());
+    log_.Print(kLogFull, "%s: tMediaChannel::RegisterCodec[video](%s)", channel_.GetName(),
+               codec.name);
+    if (channel_.IsStarted()) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::RegisterCodec[video]: can't register, because channel is "
+                   "started",
+                   channel_.GetName());
+        return ZEL_FAILED;
+    }
+    RemoveClientCodec(codec.name, nullptr);
+    tClientCodec& added = clientCodecs_.emplace_back();
+    added.name = codec.name;
+    added.codecType = kFirstClientCodec + ++registrations_;
+    added.clientName = codec.name;
+    added.record = codec;
+    added.record.name = added.name.c_str();
+
+    tVideoCodecDescriptor descriptor;
+    descriptor.codecType = added.codecType;
+    descriptor.payloadType = static_cast<uint8_t>(codec.payload_type);
+    descriptor.name = added.record.name;
+    descriptor.client = &added.record;
+    if (codec.encode) {
+        descriptor.createEncoder = &tExtVideoEncoder::Create;
+        encoder_->GetCodecManager().Register(descriptor);
+    }
+    if (codec.decode) {
+        descriptor.createEncoder = nullptr;
+        descriptor.createDecoder = &tExtVideoDecoder::Create;
+        decoder_->GetCodecManager().Register(descriptor);
+    }
+    log_.Print(kLogWarnings, "%s: tMediaChannel::RegisterCodec[video]: codec is registered",
+               channel_.GetName());
+    return ZEL_OK;
+}
+
+uint32_t tChannelVideo::UnregisterCodec(const char* name, tZelVideoCodec* codec) {
+    const tLockGuard guard(channel_.GetLock());
+    log_.Print(kLogFull, "%s: tMediaChannel::UnregisterCodec[video](%s)", channel_.GetName(), name);
+    if (channel_.IsStarted()) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::UnregisterCodec[video]: can't unregister, because channel "
+                   "is started",
+                   channel_.GetName());
+        return ZEL_FAILED;
+    }
+    if (!RemoveClientCodec(name, codec)) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::UnregisterCodec[video]: can't unregister, because codec "
+                   "isn't found",
+                   channel_.GetName());
+        return ZEL_FAILED;
+    }
+    log_.Print(kLogWarnings, "%s: tMediaChannel::UnregisterCodec[video]: codec is unregistered",
+               channel_.GetName());
+    return ZEL_OK;
+}
+
+bool tChannelVideo::RemoveClientCodec(const char* name, tZelVideoCodec* record) {
+    const auto found = std::ranges::find_if(clientCodecs_, [&](const tClientCodec& codec) {
+        return strcasecmp(codec.name.c_str(), name) == 0;
+    });
+    if (found == clientCodecs_.end()) return false;
+    if (encoder_->GetParams().codecType == found->codecType) encoder_->SetParams({.codecType = 0});
+    encoder_->GetCodecManager().Unregister(found->codecType);
+    decoder_->GetCodecManager().Unregister(found->codecType);
+    if (record) {
+        *record = found->record;
+        record->name = found->clientName;
+    }
+    clientCodecs_.erase(found);
+    return true;
+}
+
+uint32_t tChannelVideo::FindCodecByName(const char* name, uint32_t& codecType) {
+    auto codec = encoder_->GetCodecManager().FindCodecByName(name);
+    if (!codec) codec = decoder_->GetCodecManager().FindCodecByName(name);
+    if (!codec) return ZEL_FAILED;
+    codecType = codec->codecType;
+    return ZEL_OK;
+}
+
+const char* tChannelVideo::GetCodecName(uint32_t codecType) {
+    auto codec = encoder_->GetCodecManager().GetCodecInfoByType(codecType);
+    if (!codec) codec = decoder_->GetCodecManager().GetCodecInfoByType(codecType);
+    return codec ? codec->name : nullptr;
+}
+
+bool tChannelVideo::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
+                                      uint32_t* flags) {
+    if (::GetCodecClockInfo(codecType, rtpRate, mediaRate, flags)) return true;
+    if (GetCodecKind(codecType) != CodecKind::Video) return false;
+    if (rtpRate) *rtpRate = 90000;
+    if (mediaRate) *mediaRate = 90000;
+    if (flags) *flags = 0;
+    return true;
+}

@@ -1,0 +1,121 @@
+// Pictures in the hands of rate control.
+#include <algorithm>
+#include <cmath>
+
+#include "engine/channel_video.h"
+#include "engine/media_engine.h"
+
+namespace {
+
+constexpr uint32_t kVideoProfile = 3;
+
+}  // namespace
+
+void tChannelVideo::RegisterStream() {
+    const uint32_t now = Clock::System().TickMs();
+    const tLockGuard session(session_.GetLock());
+    tArsCoordinator& ars = engine_.GetArs();
+    ars.RegisterVideoStream(now, handle_, ars_.profile);
+    TellRateRanges();
+    ars.SetRate(now, handle_, ars_.start_rate);
+    ars.SetAnalysisEnabled(handle_, ars_.automatic_fec != 0);
+    ars.SetStreamState(handle_, ars_.enable != 0);
+    ars.SetProfileMode(handle_, ars_.profile_mode);
+}
+
+void tChannelVideo::TellRateRanges() {
+    const uint32_t now = Clock::System().TickMs();
+    const tLockGuard session(session_.GetLock());
+    tArsCoordinator& ars = engine_.GetArs();
+    ars.SetFrameRateRange(now, handle_, ars_.minimum_frame_rate, ars_.maximum_frame_rate);
+    ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
+}
+
+uint32_t tChannelVideo::GetARSParams(tZelVideoArs& params) {
+    const tLockGuard guard(channel_.GetLock());
+    params = ars_;
+    return ZEL_OK;
+}
+
+uint32_t tChannelVideo::SetARSParams(const tZelVideoArs& params) {
+    const tLogScope scope(&log_, kLogFull,
+                          "%s: tMediaChannel::SetARSParams(video:enable=%s, profile=%u, "
+                          "autofec=%s, bitrates=%u,%u,%u, framerates=%f,%f)",
+                          channel_.GetName(), params.enable ? "true" : "false", params.profile,
+                          params.automatic_fec ? "true" : "false", params.start_rate,
+                          params.minimum_rate, params.maximum_rate,
+                          double{params.minimum_frame_rate}, double{params.maximum_frame_rate});
+    const tLockGuard guard(channel_.GetLock());
+    const bool on = params.enable != 0, wasOn = ars_.enable != 0;
+    if (on && params.profile != kVideoProfile) return ZEL_BAD_VALUE;
+
+    const tZelVideoArs old = std::exchange(ars_, params);
+    ars_.profile = kVideoProfile;
+    const uint32_t now = Clock::System().TickMs();
+    const tLockGuard session(session_.GetLock());
+    tArsCoordinator& ars = engine_.GetArs();
+    if (wasOn && !on) ars.SetStreamState(handle_, false);
+    TellRateRanges();
+    if (wasOn != on || old.start_rate != ars_.start_rate) {
+        ars.SetRate(now, handle_, ars_.start_rate);
+    }
+    ars.SetProfileMode(handle_, ars_.profile_mode);
+    ars.SetAnalysisEnabled(handle_, on && ars_.automatic_fec);
+    if (on && !wasOn) {
+        ars.SetStreamState(handle_, true);
+        ars.SetRate(now, handle_, ars_.start_rate);
+    }
+    return ZEL_OK;
+}
+
+void tChannelVideo::ForgetLosses() {
+    if (!ars_.enable) return;
+    const tLockGuard session(session_.GetLock());
+    engine_.GetArs().NoteInterruption(Clock::System().TickMs(), handle_);
+    engine_.GetArs().ResetAllParticipantStats(handle_);
+}
+
+bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {
+    const tQLEncoderParams params = encoder_->GetParams();
+    const tVideoCodecParams& codec = params.codec;
+    mode.codecType = params.codecType.value_or(0);
+    mode.bitrate = codec.bitRate.value_or(0);
+    const auto rate = codec.frameRate.value_or(tVideoCodecParams::Rate{});
+    mode.frameRate =
+        rate.denominator ? static_cast<float>(rate.numerator) / static_cast<float>(rate.denominator)
+                         : 0;
+    mode.frameGroup = codec.keyIntervalMs.value_or(0);
+    mode.probe = codec.extraRatePercent.value_or(0);
+    const tFecScheme fec = params.fec.value_or(tFecScheme{});
+    mode.fecData = fec.dataCount;
+    mode.fecParity = fec.parityCount;
+    mode.areaScale = static_cast<float>(params.pixelPercent.value_or(100)) / 100;
+    mode.timeStamp = params.lastKeyTickMs;
+    mode.busy = codec.lowActivity;
+    const auto size = codec.codedSize.value_or(tVideoCodecParams::Size{});
+    mode.width = size.width;
+    mode.height = size.height;
+    return true;
+}
+
+bool tChannelVideo::SetVideoMode(const tArsVideoMode& mode) {
+    tQLEncoderParams params;
+    params.codecType = mode.codecType;
+    params.codec.bitRate = mode.bitrate;
+    params.codec.frameRate = {static_cast<uint32_t>(std::lround(mode.frameRate * 10)) * 100, 1000};
+    params.codec.keyIntervalMs = mode.frameGroup;
+    params.codec.extraRatePercent = mode.probe;
+    params.fec = {mode.fecData, mode.fecParity, 0};
+    params.pixelPercent = static_cast<uint32_t>(std::lround(mode.areaScale * 100));
+    encoder_->PostParams(params);
+    return true;
+}
+
+bool tChannelVideo::NeedsIntraFrame(uint32_t ssrc) {
+    const auto participant = decoder_->GetParticipant(session_.FindPeerBySSRC(ssrc));
+    return participant && participant->GetInfo().needsIntra;
+}
+
+void tChannelVideo::RequestIntraFrameAfterLoss() {
+    if (session_.IsRetransmitOff()) encoder_->ReportLoss();
+}

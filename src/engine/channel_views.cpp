@@ -1,0 +1,116 @@
+#include "engine/channel_views.h"
+
+#include <utility>
+
+#include "engine/process_state.h"
+
+void tChannelViews::NoteJoined(std::shared_ptr<tParticipantSink> participant) {
+    const tLockGuard guard(noteLock_);
+    joined_.push_back(std::move(participant));
+}
+
+void tChannelViews::NoteLeft(uint32_t participant) {
+    const tLockGuard guard(noteLock_);
+    left_.push_back(participant);
+}
+
+void tChannelViews::Update() {
+    const tLockGuard guard(lock_);
+    std::vector<std::shared_ptr<tParticipantSink>> joined;
+    std::vector<uint32_t> left;
+    {
+        const tLockGuard notes(noteLock_);
+        joined.swap(joined_);
+        left.swap(left_);
+    }
+    for (auto& participant : joined) Add(std::move(participant));
+    for (const uint32_t participant : left) Remove(participant);
+}
+
+void tChannelViews::Add(std::shared_ptr<tParticipantSink> participant) {
+    const uint32_t id = participant->GetId();
+    View& view = views_[id];
+    view.hook = std::make_unique<tVideoDataHook>(hooks_, id);
+    view.participant = std::move(participant);
+    view.participant->AddListener(view.hook.get());
+    PlaceDefault();
+}
+
+void tChannelViews::Remove(uint32_t participant) {
+    const auto found = views_.find(participant);
+    if (found == views_.end()) return;
+    if (defaultHolder_ == participant) defaultHolder_ = 0;
+    found->second.target.reset();
+    found->second.participant->RemoveListener(found->second.hook.get());
+    views_.erase(found);
+    forget_(participant);
+    PlaceDefault();
+}
+
+void tChannelViews::Clear() {
+    Update();
+    const tLockGuard guard(lock_);
+    default_.reset();
+    while (!views_.empty()) Remove(views_.begin()->first);
+}
+
+uint32_t tChannelViews::PlaceDefault() {
+    if (!default_ || defaultHolder_ != 0) return ZEL_OK;
+    for (auto& [id, view] : views_) {
+        if (view.target) continue;
+        const uint32_t result = Show(view, &*default_);
+        if (result == ZEL_OK) defaultHolder_ = id;
+        return result;
+    }
+    return ZEL_OK;
+}
+
+uint32_t tChannelViews::SetTarget(uint32_t participant, const tVideoRenderParams* params) {
+    const tLockGuard guard(lock_);
+    Update();
+    if (participant == 0) {
+        default_ = params ? std::optional(*params) : std::nullopt;
+        if (defaultHolder_ == 0) return PlaceDefault();
+        participant = defaultHolder_;
+    }
+    const auto found = views_.find(participant);
+    if (found == views_.end()) return ZEL_NO_PARTICIPANT;
+    const uint32_t result = Show(found->second, params);
+    if (defaultHolder_ == participant) {
+        if (params) default_ = *params;
+        if (!found->second.target) defaultHolder_ = 0;
+    }
+    return result;
+}
+
+uint32_t tChannelViews::Show(View& view, const tVideoRenderParams* params) {
+    if (!params || view.targetType != params->type) view.target.reset();
+    if (!params) return ZEL_OK;
+    // The decoder makes them in the size that is shown.
+    tVideoParticipantParams wanted;
+    const bool sized = params->width != 0 && params->height != 0;
+    wanted.format = sized ? MakeImageFormat(kI420, params->width, params->height)
+                          : tImageFormat{0, 0, kI420, {}};
+    if (!view.participant->SetParams(wanted)) return ZEL_FAILED;
+
+    if (!view.target) view.target = CreateRenderSink(params->type, pool_, EngineEvents());
+    view.targetType = params->type;
+    if (!view.target) return ZEL_FAILED;
+    const uint32_t result = view.target->Open(
+        {*params, view.participant, channel_, view.participant->GetId(), channel_});
+    if (result != ZEL_OK) view.target.reset();
+    return result;
+}
+
+uint32_t tChannelViews::GetTarget(uint32_t participant, tVideoRenderParams& params) {
+    const tLockGuard guard(lock_);
+    Update();
+    if (participant == 0 && defaultHolder_ == 0) {
+        params = default_.value_or(tVideoRenderParams{});
+        return ZEL_OK;
+    }
+    const auto found = views_.find(participant == 0 ? defaultHolder_ : participant);
+    if (found == views_.end() || !found->second.target) return ZEL_FAILED;
+    params = found->second.target->GetParams();
+    return ZEL_OK;
+}

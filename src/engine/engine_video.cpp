@@ -1,0 +1,365 @@
+#include "engine/engine_video.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/owed_calls.h"
+#include "base/text.h"
+#include "engine/media_engine.h"
+#include "engine/process_state.h"
+
+namespace {
+
+constexpr uint32_t kDeviceCheckMs = 5000;
+constexpr tZelSize kUsualSize{352, 288};
+constexpr size_t kMostSizes = 64;
+constexpr size_t kMostRates = 32;
+// Those of the camera's pixel formats that can be used.
+constexpr uint32_t kCameraFormats[] = {kRgb24, kRgb32, kI420, kYuy2, kMjpg};
+
+bool IsNone(const tZelSize& size) {
+    return size.width == 0 || size.height == 0;
+}
+bool IsSame(const tZelSize& a, const tZelSize& b) {
+    return a.width == b.width && a.height == b.height;
+}
+
+void CopyName(const std::string& name, std::span<char> out, uint32_t* length) {
+    SafeStrCpy(out.data(), name.c_str(), out.size());
+    if (length && !out.empty()) {
+        *length = static_cast<uint32_t>(std::min(name.size(), out.size() - 1));
+    }
+}
+
+}  // namespace
+
+tEngineVideo::tEngineVideo(tMediaEngine& engine)
+    : tEngineComponent(engine, LockRank::VideoPart, "video part") {}
+
+tEngineVideo::~tEngineVideo() {
+    CloseAll();
+}
+
+uint32_t tEngineVideo::OpenImpl() {
+    tMessageHub& messages = engine_.GetMessages();
+    capture_ = std::make_shared<tCaptureImpl>(OpenCameraSystem(),
+                                              [&messages] { messages.Post(kCameraChange); });
+    capture_->AddListener(&hook_);
+    devices_ = capture_->EnumDevices();
+    messages.Subscribe(*this, kCameraChange);
+    timer_ = engine_.GetNotifications().AddTimer(*this, kDeviceCheckMs, kDeviceCheckMs);
+    return ZEL_OK;
+}
+
+void tEngineVideo::CloseImpl() {
+    engine_.GetNotifications().KillTimer(timer_);
+    engine_.GetMessages().UnsubscribeAll(*this);
+    ClosePreview();
+    if (capture_) capture_->RemoveListener(&hook_);
+    capture_.reset();
+    devices_.clear();
+}
+
+uint32_t tEngineVideo::StartImpl() {
+    if (!capture_) return ZEL_NO_ENGINE;
+    return capture_->IsOpened() ? capture_->Start() : uint32_t{ZEL_NO_CAPTURE};
+}
+
+void tEngineVideo::StopImpl() {
+    if (capture_) capture_->Stop();
+    pool_.Flush();
+}
+
+template <typename Call>
+uint32_t tEngineVideo::WithCapture(Call&& call) {
+    const tLockGuard guard(lock_);
+    return capture_ ? call(*capture_) : uint32_t{ZEL_NO_ENGINE};
+}
+
+template <typename Call>
+uint32_t tEngineVideo::WithOpenCamera(uint32_t otherwise, Call&& call) {
+    return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
+        return capture.IsOpened() ? call(capture) : otherwise;
+    });
+}
+
+// ---- Devices ----
+
+// Some cameras go without a word from the system.
+bool tEngineVideo::OnTimer(uint32_t) {
+    engine_.GetMessages().Post(kCameraChange);
+    return true;
+}
+
+void tEngineVideo::RefreshDevices() {
+    bool lost = false;
+    const uint32_t result = WithCapture([&](tCaptureImpl& capture) -> uint32_t {
+        std::vector<std::string> devices = capture.EnumDevices();
+        if (devices == devices_) return ZEL_FAILED;
+        devices_ = std::move(devices);
+        const std::string open = capture.GetDeviceName();
+        lost = !open.empty() && std::ranges::find(devices_, open) == devices_.end();
+        if (lost) capture.Close();
+        return ZEL_OK;
+    });
+    if (result != ZEL_OK) return;
+    if (lost) engine_.GetNotifications().PostEvent(kVideoDeviceLost);
+    engine_.GetNotifications().PostEvent(kVideoDevicesChanged);
+}
+
+uint32_t tEngineVideo::GetDeviceCount(uint32_t& count) {
+    return WithCapture([&](tCaptureImpl&) {
+        count = static_cast<uint32_t>(devices_.size());
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetDeviceName(uint32_t index, std::span<char> name, uint32_t* length) {
+    return WithCapture([&](tCaptureImpl&) {
+        if (index >= devices_.size()) return ZEL_FAILED;
+        CopyName(devices_[index], name, length);
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetCurrentDeviceName(std::span<char> name, uint32_t* length) {
+    return WithCapture([&](tCaptureImpl& capture) {
+        CopyName(capture.GetDeviceName(), name, length);
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::OpenDevice(const char* name) {
+    const uint32_t result = WithCapture([&](tCaptureImpl& capture) -> uint32_t {
+        if (const uint32_t opened = capture.Open(name ? name : "")) return opened;
+        UpdateCaptureSizes();
+        return IsStarted() ? capture.Start() : uint32_t{ZEL_OK};
+    });
+    return result == ZEL_OK ? ApplyCaptureFormat() : result;
+}
+
+uint32_t tEngineVideo::SetInputCallback(const char* name, tZelInputCallback callback,
+                                        void* context) {
+    tCaptureInputCallback call;
+    if (callback) {
+        call = [callback, context](tZelPicture& picture) {
+            const tClientCallScope scope(ClientCall::Data);
+            callback(context, &picture);
+        };
+    }
+    const uint32_t result = WithCapture([&](tCaptureImpl& capture) {
+        return capture.SetInputCallback(callback && name ? name : "", std::move(call));
+    });
+    if (result == ZEL_OK) RefreshDevices();
+    return result;
+}
+
+// ---- Sizes and rates ----
+
+void tEngineVideo::UpdateCaptureSizes() {
+    formats_.clear();
+    sizes_.clear();
+    ratesOf_ = {};
+    for (const uint32_t format : kCameraFormats) {
+        for (const tImageFormat& offered : capture_->EnumFormats(format)) {
+            formats_.push_back(offered);
+            AddCaptureSize(offered);
+        }
+    }
+}
+
+void tEngineVideo::AddCaptureSize(const tImageFormat& format) {
+    const tZelSize size{format.width, format.height};
+    const bool known =
+        std::ranges::any_of(sizes_, [&](const tZelSize& other) { return IsSame(size, other); });
+    if (IsNone(size) || known || sizes_.size() == kMostSizes) return;
+    const auto smaller = std::ranges::find_if(sizes_, [&](const tZelSize& other) {
+        return other.width <= size.width && other.height <= size.height;
+    });
+    sizes_.insert(smaller, size);
+}
+
+const std::vector<float>& tEngineVideo::GetFrameRates(const tZelSize& size) {
+    if (IsSame(size, ratesOf_)) return rates_;
+    rates_.clear();
+    for (const uint32_t format : kCameraFormats) {
+        std::ranges::copy(
+            capture_->EnumFrameRates(MakeImageFormat(format, size.width, size.height)),
+            std::back_inserter(rates_));
+    }
+    std::ranges::sort(rates_, std::greater<>());
+    const auto repeated = std::ranges::unique(rates_);
+    rates_.erase(repeated.begin(), repeated.end());
+    rates_.resize(std::min(rates_.size(), kMostRates));
+    ratesOf_ = size;
+    return rates_;
+}
+
+uint32_t tEngineVideo::GetCaptureSizeCount(uint32_t& count) {
+    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
+        count = static_cast<uint32_t>(sizes_.size());
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetCaptureSize(uint32_t index, tZelSize& size) {
+    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
+        if (index >= sizes_.size()) return ZEL_FAILED;
+        size = sizes_[index];
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetFrameRateCount(const tZelSize& size, uint32_t& count) {
+    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
+        count = static_cast<uint32_t>(GetFrameRates(size).size());
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetFrameRate(const tZelSize& size, uint32_t index, float& rate) {
+    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
+        const std::vector<float>& rates = GetFrameRates(size);
+        if (index >= rates.size()) return ZEL_FAILED;
+        rate = rates[index];
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetCaptureFrameSize(tZelSize& size) {
+    return WithCapture([&](tCaptureImpl& capture) {
+        const tImageFormat format = capture.GetParams().format;
+        size = {format.width, format.height};
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetCaptureFrameRate(float& rate) {
+    return WithOpenCamera(ZEL_FAILED, [&](tCaptureImpl& capture) {
+        const FrameRate known = capture.GetParams().rate;
+        rate = static_cast<float>(known.numerator) /
+               static_cast<float>(std::max(known.denominator, 1u));
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::SetCaptureFrameRate(float rate, uint32_t owner) {
+    return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
+        if (owner != owner_) return ZEL_NOT_ALLOWED;
+        if (!capture.IsOpened()) return ZEL_FAILED;
+        if (!(rate >= 0 && rate <= 1000)) return ZEL_INVALID;
+        const uint32_t result =
+            capture.SetParams({{}, FrameRate{static_cast<uint32_t>(rate * 1000), 1000}});
+        if (capture.IsInputCallbackMode()) ratesOf_ = {};
+        return result;
+    });
+}
+
+uint32_t tEngineVideo::SetPreferredCaptureSize(const tZelSize* size, uint32_t owner) {
+    const uint32_t result = WithCapture([&](tCaptureImpl& capture) {
+        if (owner != owner_) return ZEL_NOT_ALLOWED;
+        if (!capture.IsOpened()) return ZEL_FAILED;
+        preferred_ = size ? *size : tZelSize{};
+        return ZEL_OK;
+    });
+    return result == ZEL_OK ? ApplyCaptureFormat() : result;
+}
+
+uint32_t tEngineVideo::ApplyCaptureFormat() {
+    const tZelSize asked = engine_.GetRequiredVideoSize();
+    tZelSize real = kUsualSize;
+    const uint32_t result = WithCapture([&](tCaptureImpl& capture) -> uint32_t {
+        if (!capture.IsOpened()) return ZEL_OK;
+        const tZelSize& wanted = IsNone(preferred_) ? asked : preferred_;
+        const uint32_t set = IsNone(wanted) ? SetUsualCaptureSize() : SetCaptureSize(wanted);
+        const tImageFormat format = capture.GetParams().format;
+        real = {format.width, format.height};
+        // The client's callback offers what it is asked for.
+        if (capture.IsInputCallbackMode()) UpdateCaptureSizes();
+        return set;
+    });
+    if (result != ZEL_NO_ENGINE && IsNone(asked)) engine_.NotifyVideoSourceChanged(real);
+    return result;
+}
+
+uint32_t tEngineVideo::SetCaptureSize(const tZelSize& size) {
+    return capture_->SetParams({MakeImageFormat(kI420, size.width, size.height), {}});
+}
+
+uint32_t tEngineVideo::SetUsualCaptureSize() {
+    const uint32_t result = SetCaptureSize(kUsualSize);
+    if (result == ZEL_OK) return result;
+    const bool found = std::ranges::any_of(formats_, [&](const tImageFormat& format) {
+        return capture_->SetParams({format, {}}) == ZEL_OK;
+    });
+    return found ? uint32_t{ZEL_OK} : result;
+}
+
+// ---- Capture ----
+
+uint32_t tEngineVideo::EnableCapture(bool on) {
+    return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
+        if (on) return capture.IsStarted() ? uint32_t{ZEL_RUNNING} : capture.Start();
+        capture.Stop();
+        return ZEL_OK;
+    });
+}
+
+uint32_t tEngineVideo::GetCaptureListenerCount(uint32_t& count) {
+    const tLockGuard guard(lock_);
+    const bool runs = capture_ && capture_->IsStarted();
+    count = runs ? capture_->GetListenerCount() - 1 : 0;  // without hook_
+    return ZEL_OK;
+}
+
+uint32_t tEngineVideo::SetExclusiveControl(uint32_t owner) {
+    const tLockGuard guard(lock_);
+    if (owner_ == owner) return ZEL_OK;
+    if (owner_ != 0) return ZEL_FAILED;
+    owner_ = owner;
+    preferred_ = {};
+    return ZEL_OK;
+}
+
+void tEngineVideo::ResetExclusiveControl(uint32_t owner) {
+    const tLockGuard guard(lock_);
+    if (owner_ == owner) owner_ = 0;
+}
+
+// ---- Preview ----
+
+uint32_t tEngineVideo::SetPreview(const tVideoRenderParams* params) {
+    const tLockGuard guard(lock_);
+    if (!params) {
+        ClosePreview();
+        return ZEL_OK;
+    }
+    return WithOpenCamera(ZEL_FAILED, [&](tCaptureImpl&) { return OpenPreview(*params); });
+}
+
+// While there is a preview, it keeps the camera running.
+uint32_t tEngineVideo::OpenPreview(const tVideoRenderParams& params) {
+    const bool wasOpen = preview_ != nullptr;
+    if (previewType_ != params.type) preview_.reset();
+    if (!preview_) preview_ = CreateRenderSink(params.type, pool_, EngineEvents());
+    previewType_ = params.type;
+    uint32_t result = ZEL_FAILED;
+    if (preview_) result = preview_->Open({params, capture_, 0, 0, kPreviewEvents});
+    if (result == ZEL_OK && !wasOpen) result = Start();
+    else if (result != ZEL_OK && wasOpen) Stop();
+    if (result != ZEL_OK) preview_.reset();
+    return result;
+}
+
+void tEngineVideo::ClosePreview() {
+    if (!preview_) return;
+    preview_.reset();
+    Stop();
+}
+
+uint32_t tEngineVideo::GetPreview(tVideoRenderParams& params) {
+    return WithCapture([&](tCaptureImpl&) {
+        params = preview_ ? preview_->GetParams() : tVideoRenderParams{};
+        return ZEL_OK;
+    });
+}
