@@ -193,6 +193,7 @@ void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RT
     } else if ((*stream)->ClockRate() != clockRate) {
         (*stream)->Restart(clockRate);
     }
+    heard_ = true;
     reportReady_ |= (*stream)->PushPacket(now, packet);
     if (now - lastMaintenance_ >= maintenancePeriod_) ForgetSilentStreams(now);
 }
@@ -212,6 +213,7 @@ bool tStreamStatCollector::TakeReportReady() {
 
 uint32_t tStreamStatCollector::BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records) {
     const tLockGuard guard(lock_);
+    if (!std::exchange(heard_, false)) return 0;
     uint32_t count = 0;
     for (const auto& stream : streams_) {
         if (count == records.size()) break;

@@ -27,7 +27,8 @@ public:
     void PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet);
     // Whether there has been news for the sender since the last call.
     bool TakeReportReady();
-    // One record for each payload type that is heard; returns their number.
+    // One record for each payload type that is heard; returns their number. None when nothing has
+    // arrived since the last call: else whoever sends a single packet makes us send hundreds.
     uint32_t BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records);
     bool GetStatistics(uint8_t payloadType, tLossPeriodEstimator::Statistics& statistics) const;
     void SetParams(const tArsCollectorParams& params);
@@ -42,5 +43,6 @@ private:
     uint32_t lastMaintenance_;
     uint32_t maintenancePeriod_;
     bool reportReady_ = false;
+    bool heard_ = false;  // since the last records
     tArsCollectorParams params_;
 };

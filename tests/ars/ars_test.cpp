@@ -202,8 +202,9 @@ TEST(ArsCollectors, MeasureNothingFromOnePacketAfterAPause) {
     for (; now < 1000; now += 20, ++packet.sequence, packet.mediaTimestamp += 160) {
         received.PushPacket(now, 8000, packet);
     }
-    EXPECT_NEAR(build(now).receiveRate, 32000, 700);
-    EXPECT_EQ(build(now).jitter, 0);
+    const tArsFeedbackRecord steady = build(now);
+    EXPECT_NEAR(steady.receiveRate, 32000, 700);
+    EXPECT_EQ(steady.jitter, 0);
 
     now += 1300;
     packet.mediaTimestamp += 1300 * 8;

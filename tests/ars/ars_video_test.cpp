@@ -68,7 +68,7 @@ protected:
 
     struct tFakeChannel final : tiArsChannel {
         uint32_t GetLocalSSRC() override { return 1234; }
-        bool SendArsPacket(std::span<uint8_t>) override { return true; }
+        bool SendArsPacket(std::span<uint8_t>) override { return ++reports, true; }
         bool GetAudioMode(tArsAudioMode&) override { return false; }
         bool SetAudioMode(const tArsAudioMode&) override { return false; }
         bool GetVideoMode(tArsVideoMode& m) override { return m = mode, true; }
@@ -86,6 +86,7 @@ protected:
         float captureRate = 0;
         int intraRequests = 0;
         int refreshes = 0;
+        int reports = 0;
     };
 
     ArsVideo() {
@@ -177,6 +178,19 @@ TEST_F(ArsVideo, StaysWithinItsRangeWhateverReportsSay) {
         ASSERT_GE(channel_->mode.bitrate, 50000u);
         ASSERT_LE(channel_->mode.bitrate, 1320000u);
     }
+}
+
+TEST_F(ArsVideo, ReportsOnlyWhatIsNew) {
+    RTP_Packet packet;
+    packet.codecType = CT_VIDEO_H264;
+    packet.payloadType = 34;
+    packet.streamKey = kStream;
+    packet.participantKey = kPeer;
+    coordinator_.OnPacketReceived(now_, packet);
+    for (int i = 0; i < 3000; ++i) coordinator_.Process(now_ += 10, kStream);
+    EXPECT_EQ(channel_->reports, 1);
+    Run(10'000);
+    EXPECT_GT(channel_->reports, 25);
 }
 
 TEST_F(ArsVideo, TakesNoMemoryOnceItRuns) {
