@@ -14,6 +14,8 @@ if(ZEL_TESTS OR ZEL_BENCH)
   file(GLOB support CONFIGURE_DEPENDS tests/support/*.cpp)
   add_library(zel_test_support STATIC ${support})
   target_include_directories(zel_test_support PUBLIC tests src include)
+  target_compile_definitions(zel_test_support PUBLIC
+    ZEL_TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/tests/data")
 endif()
 
 # zel_folder(NAME
@@ -50,8 +52,6 @@ function(zel_folder name)
     add_executable(test_${target} ${tests})
     target_link_libraries(test_${target} PRIVATE zel_${target} zel_test_support ${arg_TEST_LINKS}
       GTest::gmock GTest::gtest_main)
-    target_compile_definitions(test_${target} PRIVATE
-      ZEL_TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/tests/data")
     if(NOT arg_RUNS_ALONE STREQUAL "*")
       gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
         TEST_FILTER "-${arg_RUNS_ALONE}" PROPERTIES TIMEOUT 300)

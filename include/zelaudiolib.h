@@ -1009,7 +1009,8 @@ ZEL_API uint32_t ZelaudioAudioDataHook_Unregister(uint32_t channel, uint32_t hoo
 enum {
     ZEL_STREAM_FILE = 0, /* 16-bit little-endian mono samples */
     ZEL_STREAM_CALLBACK = 1,
-    ZEL_STREAM_CODED_FILE = 0x10000, /* the engine's own coded form */
+    /* The engine's own coded form: speech in a thirtieth of the space, best at 16000 Hz. */
+    ZEL_STREAM_CODED_FILE = 0x10000,
     ZEL_STREAM_CODED_CALLBACK = 0x10001,
     ZEL_STREAM_WAVE_FILE = 0x20000
 };
@@ -1070,7 +1071,8 @@ typedef struct tZelPlayerShort {
 } tZelPlayerShort;
 
 /* Players and recorders are named by ids, and go with the channel that they are bound to. An
- * unknown id gives 3. A player whose source has ended posts 5000 and is gone. */
+ * unknown id gives 3, a file that can't be opened or isn't of its kind 11. A player whose source has
+ * ended posts 5000 and is gone. */
 ZEL_API uint32_t ZelStreamPlayerStartEx(uint32_t* id, const tZelPlayer* player);
 /* `reserved` must be 0 (else 7). */
 ZEL_API uint32_t ZelStreamPlayerStart(uint32_t* id, const tZelPlayerShort* player,

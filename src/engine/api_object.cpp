@@ -17,6 +17,12 @@ bool tApiObject::Stop() {
     return true;
 }
 
+bool tApiObject::Leave() {
+    if (leaving_.exchange(true)) return false;
+    OnLeave();
+    return true;
+}
+
 tApiObject::CallbackScope::CallbackScope(tApiObject& object) : outer_(caller) {
     caller = &object;
 }

@@ -44,11 +44,13 @@ public:
 
     // The client stops the object from inside its function: true the first time, and then somebody
     // has to Stop it later.
-    bool Leave() { return !leaving_.exchange(true); }
+    bool Leave();
     bool IsLeaving() const { return leaving_; }
 
 protected:
     virtual void OnStop() = 0;  // once, outside the registry's lock
+    // Inside the client's function: make no further call.
+    virtual void OnLeave() {}
 
 private:
     friend class tObjectRegistry;

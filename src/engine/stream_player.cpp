@@ -32,10 +32,10 @@ uint32_t tStreamPlayer::Open(tiExtendedIO& io, const tZelPlayer& params) {
     uint32_t error = ZEL_NO_MEMORY;
     auto source = tAudioStreamSource::Create(params, error);
     if (!source) return error;
-    reader_ = tSoundStreamReader::Create(source);
-    if (!reader_) {
-        source->ForgetClient();
-        return ZEL_NO_MEMORY;
+    reader_ = tSoundStreamReader::Create(std::move(source));
+    if (!reader_->IsReady()) {
+        reader_->GetSource().ForgetClient();
+        return ZEL_NO_FILE;
     }
     tExtendedIOChannelParams channel;
     channel.mask = tExtendedIOChannelParams::kRate | tExtendedIOChannelParams::kGain |

@@ -32,6 +32,7 @@ public:
 private:
     uint32_t Open(tiExtendedIO& io, const tZelPlayer& params);
     void OnStop() override;
+    void OnLeave() override { reader_->GetSource().Detach(); }
     uint32_t GetAudio(std::span<int16_t> out, uint32_t& rateCode) override;
     void OnOutputDeleted() override;
 

@@ -66,7 +66,7 @@ bool tStreamRecorder::PumpStep() {
         const CallbackScope scope(*this);
         written = sink_->Write({samples_.data(), count});
     }
-    if (written < count && !failureReported_) {
+    if (written < count && !failureReported_ && !IsLeaving()) {
         failureReported_ = true;
         notifications_.PostChannelEvent(kRecorderFailed, GetId(), 0);
     }

@@ -37,6 +37,7 @@ public:
 private:
     uint32_t Open(tiExtendedIO& io, const tZelRecorder& params);
     void OnStop() override;
+    void OnLeave() override { sink_->Detach(); }
 
     tStreamPump& pump_;
     tiNotificationPost& notifications_;

@@ -45,7 +45,7 @@ protected:
         auto opened = tAudioStreamSource::Create(player, error);
         if (!opened) return {static_cast<int16_t>(-int(error))};
         if (rate) *rate = opened->GetRate();
-        return ReadAll(*tSoundStreamReader::Create(opened));
+        return ReadAll(*tSoundStreamReader::Create(std::move(opened)));
     }
     static std::vector<int16_t> ReadAll(tSoundStreamReader& reader, size_t most = 1000000) {
         std::vector<int16_t> all;
@@ -150,7 +150,7 @@ TEST_F(StreamsTest, ALoopGoesOnWithoutAGap) {
         player.loop = 1;
         uint32_t error = 0;
         auto source = tAudioStreamSource::Create(player, error);
-        const auto reader = tSoundStreamReader::Create(source);
+        const auto reader = tSoundStreamReader::Create(std::move(source));
         const Samples heard = ReadAll(*reader, 2000);
         ASSERT_GE(heard.size(), 2000u) << file;
         for (size_t i = 0; i < heard.size(); ++i)
@@ -235,7 +235,7 @@ TEST_F(StreamsTest, ClientCallbacksAreBelievedOnlyAsFarAsPossible) {
 
     player.read = [](void*, void*, uint32_t bytes) { return bytes + 100; };
     auto source = tAudioStreamSource::Create(player, error);
-    auto reader = tSoundStreamReader::Create(source);
+    auto reader = tSoundStreamReader::Create(std::move(source));
     Samples samples(10);
     EXPECT_EQ(reader->Read(samples), 10u);
     reader.reset();

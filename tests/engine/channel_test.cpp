@@ -457,7 +457,7 @@ struct OwnStream {
 TEST_F(Channels, LetStreamsStopThemselves) {
     WireEnd end;
     ASSERT_EQ(end.Start(), 0u);
-    OwnStream recorded, played;
+    OwnStream recorded, played, coded;
     tZelRecorder recorder{};
     recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_CALLBACKS;
     recorder.sink = ZEL_STREAM_CALLBACK;
@@ -475,8 +475,14 @@ TEST_F(Channels, LetStreamsStopThemselves) {
     recorded.id = id;
     ASSERT_EQ(ZelStreamPlayerStartEx(&id, &player), 0u);
     played.id = id;
-    EXPECT_TRUE(WaitFor([&] { return recorded.released && played.released; }));
+    // Here one step of the recorder may write several times.
+    recorder.sink = ZEL_STREAM_CODED_CALLBACK;
+    recorder.context = &coded;
+    ASSERT_EQ(ZelStreamRecorderStartEx(&id, &recorder), 0u);
+    coded.id = id;
+    EXPECT_TRUE(WaitFor([&] { return recorded.released && played.released && coded.released; }));
     EXPECT_EQ(recorded.calls, 5u);
+    EXPECT_EQ(coded.calls, 5u);
     EXPECT_EQ(played.calls, 5u);
     EXPECT_EQ(ZelStreamRecorderStop(recorded.id), 3u);
     EXPECT_EQ(ZelStreamPlayerStop(played.id), 3u);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "audio/streams/sound_stream_format.h"
 #include "audio/streams/wave_file_writer.h"
 #include "base/owed_calls.h"
 #include "base/rate_codes.h"
@@ -16,9 +17,7 @@ public:
 
     bool Open(const char* name) { return file_.Open(name, tWin32File::Mode::Write); }
 
-    size_t Write(std::span<const int16_t> samples) override {
-        return file_.Write(std::as_bytes(samples)) / sizeof(int16_t);
-    }
+    size_t WriteBytes(std::span<const std::byte> bytes) override { return file_.Write(bytes); }
 
 private:
     tWin32File file_;
@@ -28,11 +27,11 @@ class tCallbackStreamSink final : public tAudioStreamSink {
 public:
     using tAudioStreamSink::tAudioStreamSink;
 
-    size_t Write(std::span<const int16_t> samples) override {
+    size_t WriteBytes(std::span<const std::byte> bytes) override {
+        if (IsDetached()) return 0;
         const tClientCallScope scope(ClientCall::Data);
-        const uint32_t taken =
-            write_(context_, samples.data(), static_cast<uint32_t>(samples.size_bytes()));
-        return std::min<size_t>(taken / sizeof(int16_t), samples.size());
+        const uint32_t taken = write_(context_, bytes.data(), static_cast<uint32_t>(bytes.size()));
+        return std::min<size_t>(taken, bytes.size());
     }
 };
 
@@ -58,23 +57,29 @@ std::unique_ptr<tAudioStreamSink> tAudioStreamSink::Create(const tZelRecorder& d
     std::unique_ptr<tAudioStreamSink> sink;
     switch (description.sink) {
         case ZEL_STREAM_FILE:
+        case ZEL_STREAM_CODED_FILE:
             sink = CreateFile<tFileSink>(description, error);
             break;
         case ZEL_STREAM_WAVE_FILE:
             sink = CreateFile<tWaveFileWriter>(description, error);
             break;
         case ZEL_STREAM_CALLBACK:
+        case ZEL_STREAM_CODED_CALLBACK:
             if (hasCallbacks && description.write)
                 sink = std::make_unique<tCallbackStreamSink>(description);
             break;
-        case ZEL_STREAM_CODED_FILE:
-        case ZEL_STREAM_CODED_CALLBACK:
-            error = ZEL_FAILED;
-            break;  // there is no writer for them yet
         default:
             break;
     }
     if (!sink) return nullptr;
+    if (IsCodedStream(description.sink)) {
+        sink->writer_ =
+            tSoundStreamWriter::Create([&sink = *sink](std::span<const std::byte> bytes) {
+                return sink.WriteBytes(bytes) == bytes.size();
+            });
+        error = ZEL_FAILED;
+        if (!sink->writer_) return nullptr;
+    }
     if (hasCallbacks) sink->release_ = description.release;
     error = ZEL_OK;
     return sink;
@@ -92,6 +97,11 @@ tAudioStreamSink::~tAudioStreamSink() {
     if (!release_) return;
     const tClientCallScope scope(ClientCall::Data);
     release_(context_);
+}
+
+size_t tAudioStreamSink::Write(std::span<const int16_t> samples) {
+    if (writer_) return writer_->Write(samples);
+    return WriteBytes(std::as_bytes(samples)) / sizeof(int16_t);
 }
 
 uint32_t tAudioStreamSink::GetParams(tZelRecorder& params) const {

@@ -18,7 +18,9 @@ public:
 
     size_t Read(std::span<std::byte> out) override {
         size_t done = ReadUnits(out);
-        while (loop_ && done < out.size() && file_.Seek(0)) {
+        // A chunk of the coded form that the end cuts short isn't completed from the beginning.
+        const size_t enough = IsPcm() ? out.size() : 1;
+        while (loop_ && done < enough && file_.Seek(0)) {
             const size_t more = ReadUnits(out.subspan(done));
             if (more == 0) break;
             done += more;
@@ -41,6 +43,7 @@ public:
     using tAudioStreamSource::tAudioStreamSource;
 
     size_t Read(std::span<std::byte> out) override {
+        if (IsDetached()) return 0;
         const tClientCallScope scope(ClientCall::Data);
         const uint32_t got = read_(context_, out.data(), static_cast<uint32_t>(out.size()));
         return std::min<size_t>(got, out.size());

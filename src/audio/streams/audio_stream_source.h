@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 
+#include "audio/streams/sound_stream_format.h"
 #include "zelaudiolib.h"
 
 // Where a player's sound comes from: a file of plain samples, a WAVE file, the client's own
@@ -21,11 +22,13 @@ public:
     // Tells the client, unless it was forgotten.
     virtual ~tAudioStreamSource();
     void ForgetClient() { release_ = nullptr; }
+    // The client's read callback isn't called again, not even for the rest of one Read.
+    void Detach() { detached_ = true; }
 
     // 16-bit mono samples, or bytes of the coded form; less than asked for is the end.
     virtual size_t Read(std::span<std::byte> out) = 0;
 
-    bool IsPcm() const { return kind_ >> 16 != 1; }
+    bool IsPcm() const { return !IsCodedStream(kind_); }
     uint32_t GetRate() const { return rate_; }
 
     // The fields of a player that belong to its source, among those in the record's mask. They
@@ -34,6 +37,8 @@ public:
     uint32_t SetParams(const tZelPlayer& params);
 
 protected:
+    bool IsDetached() const { return detached_; }
+
     std::atomic<uint32_t> rate_;
     std::atomic<bool> loop_;  // of files
     void* const context_;
@@ -43,5 +48,6 @@ private:
     bool IsFile() const { return (kind_ & 0xFFFF) == 0; }
 
     const uint32_t kind_;
+    std::atomic<bool> detached_{false};
     tZelStreamReleaseCallback release_ = nullptr;
 };

@@ -26,9 +26,9 @@ bool tWaveFileWriter::WriteHeader() {
     return file_.Write(std::as_bytes(std::span(&header, 1))) == sizeof header;
 }
 
-size_t tWaveFileWriter::Write(std::span<const int16_t> samples) {
-    const size_t room = std::min<size_t>(samples.size(), kMaxSamples - samples_);
-    const size_t written = file_.Write(std::as_bytes(samples.first(room))) / sizeof(int16_t);
+size_t tWaveFileWriter::WriteBytes(std::span<const std::byte> bytes) {
+    const size_t room = std::min<size_t>(bytes.size(), (kMaxSamples - samples_) * sizeof(int16_t));
+    const size_t written = file_.Write(bytes.first(room)) / sizeof(int16_t);
     samples_ += static_cast<uint32_t>(written);
-    return written;
+    return written * sizeof(int16_t);
 }

@@ -12,9 +12,9 @@ public:
     ~tWaveFileWriter() override;
 
     bool Open(const char* name);
-    size_t Write(std::span<const int16_t> samples) override;
 
 private:
+    size_t WriteBytes(std::span<const std::byte> bytes) override;
     bool WriteHeader();
 
     tWin32File file_;
