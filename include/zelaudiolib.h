@@ -1474,8 +1474,17 @@ typedef struct tVideoRenderRect {
     int32_t bottom;
 } tVideoRenderRect;
 
-/* Data callbacks while the window is painted; ZelRenderSetExtraA and ZelRenderSetExtraB work there.
- * `age`: ms since the participant's last picture. */
+/* What a draw callback may draw on: the window, as it will be shown when the callbacks are over. */
+typedef struct tVideoRenderSurface {
+    uint8_t* pixels; /* bytes blue, green, red and a fourth that must be 255; rows from the top */
+    uint32_t width;
+    uint32_t height;
+    uint32_t stride; /* bytes from one row to the next */
+} tVideoRenderSurface;
+
+/* Data callbacks while the window is painted, in this order: before_draw on the bare background,
+ * participant for each after all pictures were drawn, after_draw. ZelRenderSetExtraA and
+ * ZelRenderSetExtraB work there. `age`: ms since the participant's last picture. */
 typedef void (*tVideoRenderDrawCallback)(void* context, uint32_t id,
                                          const tVideoRenderTiming* timing,
                                          const tVideoRenderRect* window);
@@ -1525,8 +1534,13 @@ ZEL_API uint32_t ZelRenderRemoveParticipant(uint32_t id, uint32_t channel, uint3
 ZEL_API uint32_t ZelRenderSetBackground(uint32_t id, uint32_t reserved,
                                         const tVideoRenderBackground* background);
 
-/* Called in a draw callback with its timing record: A writes the drawing surface to the uintptr_t
- * at the address `surface`, and B takes the surface back. */
+/* Called in a draw callback with its timing record. A gives the drawing surface: `surface` is the
+ * address of a pointer to a tVideoRenderSurface, which is set; NULL outside the callbacks. B takes
+ * that pointer back. The surface lasts until the callback returns.
+ *     const tVideoRenderSurface* canvas = NULL;
+ *     ZelRenderSetExtraA(timing, (uintptr_t)&canvas);
+ *     ...
+ *     ZelRenderSetExtraB(timing, (uintptr_t)canvas); */
 ZEL_API uint32_t ZelRenderSetExtraA(const tVideoRenderTiming* timing, uintptr_t surface);
 ZEL_API uint32_t ZelRenderSetExtraB(const tVideoRenderTiming* timing, uintptr_t surface);
 

@@ -17,6 +17,9 @@ enum class LockRank : int {
     Api,
     Packets,
 
+    RendererPaint,
+    Renderer,
+
     Channel,
     Session,
     ParticipantHooks,
@@ -55,8 +58,6 @@ enum class LockRank : int {
     VideoEncoder,
     VideoBuffers,
 
-    Renderer,
-    TileList,
     Tile,
     WindowOwners,
     WindowSink,
