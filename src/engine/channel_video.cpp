@@ -168,7 +168,8 @@ void tChannelVideo::RaiseWantedSize(tZelSize& size) {
 void tChannelVideo::OnVideoSourceChanged(const tZelSize& size) {
     const tLockGuard guard(channel_.GetLock());
     if (!encoder_ || configured_.width != 0) return;
-    encoder_->PostParams({.codec = {.codedSize = tVideoCodecParams::Size{size.width, size.height}}});
+    encoder_->PostParams(
+        {.codec = {.codedSize = tVideoCodecParams::Size{size.width, size.height}}});
 }
 
 void tChannelVideo::EncodeStep(bool signalled) {

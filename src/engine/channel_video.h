@@ -123,8 +123,8 @@ private:
     bool exclusive_ = false;
     uint32_t retransmitDelay_ = 0;
 
-    bool sending_ = false;    // the camera runs for this channel
-    tZelSize configured_{};   // 0: the camera's
+    bool sending_ = false;   // the camera runs for this channel
+    tZelSize configured_{};  // 0: the camera's
     tZelDecodeSettings decodeSettings_{};
     std::atomic<uint32_t> syncChannel_{0};
     tZelVideoArs ars_{0, 0, 3, 200000, 2000000, 50000, 30, 5, 0};

@@ -78,8 +78,10 @@ uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
         if (encoder.fec_data <= kMaxFecData && encoder.fec_parity <= kMaxFecParity) {
             params.fec = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
         }
-        if (ars_.enable) params = WithoutRates(params);
-        else params.pixelPercent = 100;
+        if (ars_.enable)
+            params = WithoutRates(params);
+        else
+            params.pixelPercent = 100;
         if (!encoder_->SetParams(params)) {
             log_.Print(kLogErrors, "Can't set encoder params");
             return ZEL_FAILED;

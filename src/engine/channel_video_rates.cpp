@@ -81,8 +81,8 @@ bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {
     mode.codecType = params.codecType.value_or(0);
     mode.bitrate = codec.bitRate.value_or(0);
     const auto rate = codec.frameRate.value_or(tVideoCodecParams::Rate{});
-    mode.frameRate =
-        rate.denominator ? static_cast<float>(rate.numerator) / static_cast<float>(rate.denominator)
+    mode.frameRate = rate.denominator
+                         ? static_cast<float>(rate.numerator) / static_cast<float>(rate.denominator)
                          : 0;
     mode.frameGroup = codec.keyIntervalMs.value_or(0);
     mode.probe = codec.extraRatePercent.value_or(0);

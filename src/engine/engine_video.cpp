@@ -345,8 +345,10 @@ uint32_t tEngineVideo::OpenPreview(const tVideoRenderParams& params) {
     previewType_ = params.type;
     uint32_t result = ZEL_FAILED;
     if (preview_) result = preview_->Open({params, capture_, 0, 0, kPreviewEvents});
-    if (result == ZEL_OK && !wasOpen) result = Start();
-    else if (result != ZEL_OK && wasOpen) Stop();
+    if (result == ZEL_OK && !wasOpen)
+        result = Start();
+    else if (result != ZEL_OK && wasOpen)
+        Stop();
     if (result != ZEL_OK) preview_.reset();
     return result;
 }

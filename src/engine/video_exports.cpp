@@ -182,13 +182,14 @@ uint32_t ZelVideoSetDecodeSettings(uint32_t channel, uint32_t participant,
 
 uint32_t ZelVideoGetAudioSync(uint32_t channel, uint32_t* audio_channel) {
     if (!audio_channel) return ZEL_INVALID;
-    return WithChannelVideo(
-        channel, ZEL_FAILED, [&](tChannelVideo& c) { return c.GetSyncAudioChannel(*audio_channel); });
+    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
+        return c.GetSyncAudioChannel(*audio_channel);
+    });
 }
 
 uint32_t ZelVideoSetAudioSync(uint32_t channel, uint32_t audio_channel) {
-    return WithChannelVideo(
-        channel, ZEL_FAILED, [&](tChannelVideo& c) { return c.SetSyncAudioChannel(audio_channel); });
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](tChannelVideo& c) { return c.SetSyncAudioChannel(audio_channel); });
 }
 
 uint32_t ZelVideoGetEncoderParams(uint32_t channel, tZelVideoEncoder* encoder) {
@@ -239,9 +240,8 @@ uint32_t WithVideoHook(uint32_t channel, uint32_t hook, Call&& call) {
         case ZEL_VIDEO_HOOK_CAPTURED:
             return WithVideo([&](tEngineVideo& v) { return answer(v.GetCaptureHooks()); });
         case ZEL_VIDEO_HOOK_DECODED:
-            return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-                return answer(c.Views().GetHooks());
-            });
+            return WithChannelVideo(channel, ZEL_FAILED,
+                                    [&](tChannelVideo& c) { return answer(c.Views().GetHooks()); });
         default:
             return ZEL_INVALID;
     }

@@ -88,4 +88,53 @@ TEST_F(VideoCall, ShowsThePicturesOfAClientsCameraAndCodec) {
     EXPECT_EQ(screen.Get().closed, 1u);
 }
 
+// Two ends with the built-in codec; what `b` receives is shown.
+class BuiltInCall : public VideoCall {
+protected:
+    void SetUp() override {
+        VideoCall::SetUp();
+        const tVideoRenderParams target = screen_.Target();
+        ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, 0, &target), 0u);
+        ASSERT_EQ(a_.Start(b_), 0u);
+        ASSERT_EQ(b_.Start(a_), 0u);
+        ASSERT_TRUE(SeesPictures());
+    }
+    void TearDown() override {
+        ZelVideoDeleteChannel(a_.channel);
+        ZelVideoDeleteChannel(b_.channel);
+        VideoCall::TearDown();
+    }
+    bool SeesPictures(int ms = 5000) {
+        screen_.Forget();
+        return WaitFor([&] { return screen_.Get().pictures > 0; }, ms);
+    }
+
+    struct Engine {
+        Engine() { ZelInit(); }
+    } engine_;
+    NumberedPictures camera_;
+    Screen screen_{camera_};
+    Leg a_, b_;
+};
+
+TEST_F(BuiltInCall, ShowsAllPicturesInTime) {
+    Sleep(1000);
+    screen_.Forget();
+    const uint32_t before = camera_.Count();
+    Sleep(3000);
+    const Screen::Seen seen = screen_.Get();
+    const uint32_t taken = camera_.Count() - before;
+    std::printf("%u of %u pictures, %u ms late, longest freeze %u ms\n", seen.pictures, taken,
+                seen.middleDelay, seen.longestFreeze);
+    EXPECT_GE(seen.pictures, kKeepsUp ? taken * 9 / 10 : 1u);
+    EXPECT_EQ(seen.width, 352u);
+
+    tZelVideoStatistics statistics{};
+    ASSERT_EQ(ZelVideoGetIncomingStatistics(b_.channel, seen.participant, &statistics), 0u);
+    EXPECT_STREQ(statistics.codec, "TAVREL H.264");
+    EXPECT_EQ(statistics.width, 352u);
+    EXPECT_EQ(statistics.lost, 0u);
+    EXPECT_GE(statistics.pictures, seen.pictures);
+}
+
 }  // namespace

@@ -99,7 +99,7 @@ public:
         uint32_t width = 0;
         uint32_t height = 0;
         uint32_t participant = 0;
-        uint32_t middleDelay = 0;   // ms from the camera
+        uint32_t middleDelay = 0;    // ms from the camera
         uint32_t longestFreeze = 0;  // ms
         uint32_t closed = 0;
     };
@@ -128,15 +128,16 @@ private:
         const uint32_t block = picture->width / NumberedPictures::kBits;
         uint32_t number = 0;
         for (uint32_t bit = 0; bit < NumberedPictures::kBits; ++bit) {
-            const size_t at = size_t{block / 2} * picture->strides[0] +
-                              (size_t{bit} * block + block / 2) * 3;
+            const size_t at =
+                size_t{block / 2} * picture->strides[0] + (size_t{bit} * block + block / 2) * 3;
             number |= uint32_t{picture->planes[0][at] > 128} << bit;
         }
         const uint32_t taken = self.camera_.TimeOf(number);
         const std::lock_guard guard(self.mutex_);
         self.delays_.push_back(now - taken);
         Seen& seen = self.seen_;
-        if (self.lastAt_ != 0) seen.longestFreeze = std::max(seen.longestFreeze, now - self.lastAt_);
+        if (self.lastAt_ != 0)
+            seen.longestFreeze = std::max(seen.longestFreeze, now - self.lastAt_);
         self.lastAt_ = now;
         ++seen.pictures;
         seen.width = picture->width;
@@ -183,7 +184,8 @@ private:
         if (!request) return 0;
         auto& self = *static_cast<PlainVideoCodec*>(context);
         const std::lock_guard guard(self.mutex_);
-        if (request->image) self.sent_[instance] = {request->image->width, request->image->height, 0};
+        if (request->image)
+            self.sent_[instance] = {request->image->width, request->image->height, 0};
         Head head = self.sent_[instance];
         const size_t all = SizeOf(head.width, head.height);
         std::array<uint8_t, 1400> payload;
