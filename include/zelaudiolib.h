@@ -11,11 +11,19 @@
  * are meant; on return they say which were handled. Texts are UTF-8 and end with a zero; the
  * library copies what it is given unless a comment says that it keeps the pointer.
  *
- * THREADS. Any thread may call any function. Callbacks come on the library's own threads, and each
- * is of one of three kinds:
+ * THREADS. Any thread may call any function. The library calls the client in four ways:
  *
- * - An event callback may call every function except ZelExit. Events share one thread: return soon,
- *   and never wait in one for another.
+ * - A handler hears of notifications or changed devices. One thread of the library runs all
+ *   handlers, one at a time and in order. A few notifications may still come after a channel was
+ *   deleted; its handle is never used again.
+ *
+ * - An event callback belongs to something: to a channel (its participants, its keys, the release of
+ *   its transport), to the wizard, to the microphone detection or to a render target. It comes on
+ *   the handlers' thread, or inside the call that ends what it belongs to. When that call returns,
+ *   the client has heard the last of it and may free its context.
+ *
+ *   Handlers and event callbacks may call every function except ZelExit. Return soon, and never
+ *   wait in one for another.
  *
  * - A data callback runs on the way of sound, pictures or packets. Return at once. Functions called
  *   here answer ZEL_NOT_ALLOWED and do nothing; only stopping a player or recorder from its own
@@ -25,10 +33,10 @@
  *   ZelaudioPushMediaPacket and ZelVideoPushMediaPacket work here.
  *
  * YOUR LOCKS. Starting, stopping or deleting a channel, setting a callback, and stopping the wizard
- * or the microphone detection wait for callbacks; ZelExit and setting a handler wait for handlers
- * too. Hold no lock meanwhile that these callbacks take. When the call returns, the client has
- * heard everything and may free its context. A lock that a data or send callback takes is held over
- * no call into the library; only the two PushMediaPacket functions may run under a send callback's.
+ * or the microphone detection wait for event callbacks; setting a handler waits for handlers, and
+ * ZelExit for both. Hold no lock meanwhile that these take. A lock that a data or send callback
+ * takes is held over no call into the library; only the two PushMediaPacket functions may run under
+ * a send callback's.
  */
 #ifndef ZELAUDIOLIB_H
 #define ZELAUDIOLIB_H
@@ -175,9 +183,8 @@ typedef struct tZelNotification {
     uint32_t parameter;
 } tZelNotification;
 
-/* Event callback; the record is valid during the call. */
+/* The record is valid during the call. */
 typedef void (*tZelNotificationHandler)(void* context, const tZelNotification* notification);
-/* Event callback. */
 typedef void (*tZelDeviceHandler)(void* context);
 
 /* One handler for all notifications; NULL for none. Returns when the old handler is no longer

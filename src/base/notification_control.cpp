@@ -15,7 +15,9 @@ constexpr uint32_t kShortestPeriodMs = 10;
 constexpr size_t kLargestRecord = 480;
 
 // Ticks wrap.
-bool IsLater(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b) > 0; }
+bool IsLater(uint32_t a, uint32_t b) {
+    return static_cast<int32_t>(a - b) > 0;
+}
 
 }  // namespace
 
@@ -81,10 +83,19 @@ tNotificationControl::tNotificationControl(tLog& log, tOwedCalls& events, const 
       clock_(clock),
       handlers_(std::make_shared<Handlers>()) {}
 
-tNotificationControl::~tNotificationControl() { Stop(); }
+tNotificationControl::~tNotificationControl() {
+    Stop();
+    SetHandler(nullptr, nullptr);
+    SetAudioDeviceHandler(nullptr, nullptr);
+    SetVideoDeviceHandler(nullptr, nullptr);
+}
 
-bool tNotificationControl::Start() { return tThread::Start(); }
-void tNotificationControl::Stop() { tThread::Stop(); }
+bool tNotificationControl::Start() {
+    return tThread::Start();
+}
+void tNotificationControl::Stop() {
+    tThread::Stop();
+}
 
 bool tNotificationControl::PostEvent(uint32_t code) {
     return PostRecord({sizeof(tNotification), code, 0});
@@ -116,7 +127,7 @@ bool tNotificationControl::PostRecord(const tNotification& record) {
             copy->~Record();
             FreeBlock(copy);
         },
-        tOwedCalls::Under::NoLock);
+        tOwedCalls::Kind::Handler);
     return true;
 }
 
@@ -198,6 +209,7 @@ void tNotificationControl::ThreadProc() {
         }
         timeout = std::min(RunTimers(), kIdleMs);
     }
+    events_.RunAll();
 }
 
 uint32_t tNotificationControl::RunTimers() {

@@ -69,21 +69,21 @@ public:
     virtual uint32_t KillTimersOf(tiTimerHandler& handler) = 0;
 };
 
-// The engine's event thread: tells the client, runs owed callbacks and timers, in no one's lock.
+// The engine's event thread: runs the client's handlers, which run nowhere else, owed callbacks and
+// timers, in no one's lock.
 class tNotificationControl final : public tiNotificationPost, public tiTimers, private tThread {
 public:
     using GeneralHandler = void (*)(void* context, const void* record);
     using DeviceHandler = void (*)(void* context);
 
     // `events`: the process-wide queue that carries notifications and owed callbacks in one order.
-    // What is queued there may outlive this object.
+    // What is queued there may outlive this object, and then reaches nobody.
     tNotificationControl(tLog& log, tOwedCalls& events, const Clock& clock = Clock::System());
     ~tNotificationControl() override;
 
-    // Under the life lock. Posting is refused while the thread is stopped; what is queued then
-    // waits for somebody who finishes the events.
+    // Under the life lock. Posting is refused while the thread is stopped.
     bool Start();
-    void Stop();
+    void Stop();  // when the client has heard what is queued
 
     bool PostEvent(uint32_t code) override;
     bool PostChannelEvent(uint32_t code, uint32_t channel, uint32_t parameter) override;

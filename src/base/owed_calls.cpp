@@ -29,20 +29,26 @@ private:
 
 }  // namespace
 
-void tOwedCalls::Post(uint32_t owner, Call call, Under under) {
+void tOwedCalls::Post(uint32_t owner, Call call, Kind kind) {
     {
         const std::lock_guard guard(queueLock_);
         if (spare_.empty()) spare_.emplace_back();
-        spare_.front() = {next_++, owner, under, std::move(call)};
+        spare_.front() = {next_++, owner, kind, std::move(call)};
         queue_.splice(queue_.end(), spare_, spare_.begin());
     }
     posted_.Set();
 }
 
-bool tOwedCalls::Take(uint32_t owner, uint64_t before, Item& out) {
+uint64_t tOwedCalls::End() {
     const std::lock_guard guard(queueLock_);
-    for (auto item = queue_.begin(); item != queue_.end() && item->number < before; ++item) {
-        if (owner != 0 && item->owner != owner) continue;
+    return next_;
+}
+
+bool tOwedCalls::Take(const Share& share, Item& out) {
+    const std::lock_guard guard(queueLock_);
+    for (auto item = queue_.begin(); item != queue_.end() && item->number < share.before; ++item) {
+        if (share.owner != 0 && item->owner != share.owner) continue;
+        if (item->kind == Kind::Handler && !share.handlers) continue;
         out = std::move(*item);
         item->call = nullptr;
         spare_.splice(spare_.begin(), queue_, item);
@@ -51,37 +57,40 @@ bool tOwedCalls::Take(uint32_t owner, uint64_t before, Item& out) {
     return false;
 }
 
-bool tOwedCalls::RunNext(uint32_t owner, uint64_t before) {
+bool tOwedCalls::RunNext(const Share& share) {
     std::unique_lock guard(run_);
     Item item;
-    if (!Take(owner, before, item)) return false;
+    if (!Take(share, item)) return false;
     const RunningScope scope(this);
-    if (item.under == Under::RunLock) {
+    if (item.kind == Kind::Callback) {
         item.call();
         return true;
     }
-    ++handlersRunning_;
     guard.unlock();
+    handlerRuns_ = true;
     item.call();
-    --handlersRunning_;
-    handlersRunning_.notify_all();
+    handlerRuns_ = false;
+    ++handlersEnded_;
+    handlersEnded_.notify_all();
     return true;
 }
 
 bool tOwedCalls::RunOne() {
     // An export that finishes the queue is somebody's call; this thread has time.
     for (uint32_t waiting; (waiting = waiting_) != 0;) waiting_.wait(waiting);
-    return RunNext(0, UINT64_MAX);
+    return RunNext({.owner = 0, .before = UINT64_MAX, .handlers = true});
+}
+
+void tOwedCalls::RunAll() {
+    const Share all{.owner = 0, .before = End(), .handlers = true};
+    while (RunNext(all)) {
+    }
 }
 
 void tOwedCalls::Finish(uint32_t owner) {
-    uint64_t until;
-    {
-        const std::lock_guard guard(queueLock_);
-        until = next_;
-    }
+    const Share callbacks{.owner = owner, .before = End(), .handlers = false};
     ++waiting_;
-    while (RunNext(owner, until)) {
+    while (RunNext(callbacks)) {
     }
     --waiting_;
     waiting_.notify_all();
@@ -93,13 +102,18 @@ void tOwedCalls::Fence() {
 
 void tOwedCalls::FenceHandlers() {
     if (RunsHere(this)) return;
-    for (uint32_t count; (count = handlersRunning_) != 0;) handlersRunning_.wait(count);
+    const uint32_t ended = handlersEnded_;
+    if (handlerRuns_) handlersEnded_.wait(ended);
 }
 
 tClientCallScope::tClientCallScope(ClientCall kind) : before_(currentCall) {
     if (kind > currentCall) currentCall = kind;
 }
 
-tClientCallScope::~tClientCallScope() { currentCall = before_; }
+tClientCallScope::~tClientCallScope() {
+    currentCall = before_;
+}
 
-ClientCall tClientCallScope::Current() { return currentCall; }
+ClientCall tClientCallScope::Current() {
+    return currentCall;
+}

@@ -8,14 +8,15 @@
 #include "platform/event.h"
 #include "platform/lock.h"
 
-// Client callbacks that are queued under the engine's locks and made later without them, in the
-// order of posting.
+// Client code that is queued under the engine's locks and called later without them, in the order
+// of posting: callbacks, which whoever ends what they belong to may run himself, and handlers,
+// which leave the queue on its own thread alone.
 class tOwedCalls {
 public:
     using Call = std::function<void()>;
-    enum class Under {
-        RunLock,  // one at a time; whoever finishes the queue waits for it
-        NoLock,   // it is left before the call: for handlers that only FenceHandlers awaits
+    enum class Kind {
+        Callback,  // under the run lock; whoever finishes the queue waits for it
+        Handler,   // without it: only FenceHandlers waits
     };
 
     tOwedCalls(LockRank runRank, const char* name) : run_(runRank, name) {}
@@ -25,30 +26,40 @@ public:
 
     // Any thread, under any lock but leaves. `owner` says whom the call concerns: a channel handle
     // or another number that Finish names; 0 for nobody.
-    void Post(uint32_t owner, Call call, Under under = Under::RunLock);
+    void Post(uint32_t owner, Call call, Kind kind = Kind::Callback);
 
-    // Runs the first call; false when there is none. Lets threads in Finish go first.
+    // For the one thread that runs handlers. Runs the first call; false when there is none. Lets
+    // threads in Finish go first.
     bool RunOne();
+    // Runs what is queued now.
+    void RunAll();
 
-    // Runs all that is owed until now to one owner, or to all (0). When it returns, those under the
-    // run lock have returned, wherever they ran; but for the call itself, when it comes from one.
+    // Runs the callbacks that are owed until now to one owner, or to all (0). When it returns they
+    // have returned, wherever they ran; but for the caller itself, when it is one.
     void Finish(uint32_t owner = 0);
 
-    // Waits until no call runs under the run lock: after a callback was replaced.
+    // Waits until no callback runs: after one was replaced.
     void Fence();
 
-    // Waits until no handler runs without the lock, except inside a call of this queue.
+    // Waits until no handler runs, except inside a call of this queue.
     void FenceHandlers();
 
 private:
     struct Item {
         uint64_t number;
         uint32_t owner;
-        Under under;
+        Kind kind;
         Call call;
     };
-    bool Take(uint32_t owner, uint64_t before, Item& out);
-    bool RunNext(uint32_t owner, uint64_t before);
+    // What a thread may take from the queue.
+    struct Share {
+        uint32_t owner;  // 0: everybody's
+        uint64_t before;
+        bool handlers;
+    };
+    uint64_t End();
+    bool Take(const Share& share, Item& out);
+    bool RunNext(const Share& share);
 
     tLock run_;
     tLock queueLock_{LockRank::OwedCallQueue, "owed call queue"};
@@ -56,7 +67,8 @@ private:
     std::list<Item> spare_;  // nodes for later posts, so that these needn't allocate
     uint64_t next_ = 0;
     std::atomic<uint32_t> waiting_{0};
-    std::atomic<uint32_t> handlersRunning_{0};
+    std::atomic<bool> handlerRuns_{false};
+    std::atomic<uint32_t> handlersEnded_{0};
     Event posted_{Event::Reset::Automatic};
 };
 

@@ -66,9 +66,7 @@ void tMediaEngine::Destroy(std::unique_ptr<tMediaEngine> engine) {
         engine.reset();
         DestroyPerfMonitor();
     }
-    // Other threads may still be running handlers that they took from the queue.
     EngineEvents().Finish();
-    EngineEvents().FenceHandlers();
 }
 
 tMediaEngine::tMediaEngine()

@@ -75,6 +75,7 @@ TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
     ASSERT_EQ(ZelaudioStopChannel(a.channel), 0u);
     EXPECT_EQ(notifications.Wait(ZEL_EVENT_LEFT, b.channel), participant);
     ASSERT_EQ(ZelaudioDeleteChannel(b.channel), 0u);
+    notifications.Wait(ZEL_EVENT_STOPPED, b.channel);
     EXPECT_EQ(notifications.CodesOf(b.channel),
               (std::vector<uint32_t>{ZEL_EVENT_STARTED, ZEL_EVENT_JOINED, ZEL_EVENT_FIRST_JOINED,
                                      ZEL_EVENT_LEFT, ZEL_EVENT_STOPPED}));

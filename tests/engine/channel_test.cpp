@@ -8,6 +8,7 @@
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
 #include "engine/wire.h"
+#include "support/watchdog.h"
 
 namespace {
 
@@ -171,17 +172,66 @@ TEST_F(Channels, TellWhatHappensInOrderAndEncipherWhatTheySend) {
     EXPECT_EQ(plain.back().bytes[0] >> 6, 2);
 
     ASSERT_EQ(ZelaudioStopChannel(b.channel), 0u);
-    // The client may forget about the channel now: all has been said.
+    EXPECT_EQ(b.released, 1u);  // the channel calls its client no more
+    WaitFor([&] {
+        const std::lock_guard guard(diary.mutex);
+        return diary.lines.back() == ZEL_EVENT_STOPPED;
+    });
     EXPECT_EQ(diary.lines,
               (std::vector<uint32_t>{ZEL_EVENT_STARTED, 1, ZEL_EVENT_JOINED, ZEL_EVENT_FIRST_JOINED,
                                      0, ZEL_EVENT_LEFT, ZEL_EVENT_STOPPED}));
-    EXPECT_EQ(b.released, 1u);
     // Nor does what the other end still sends announce it again.
     Sleep(100);
     uint32_t count = 1;
     EXPECT_EQ(ZelaudioGetParticipantCount(b.channel, &count), 0u);
     EXPECT_EQ(count, 0u);
     zelSetNotificationHandler(nullptr, nullptr);
+}
+
+// Clients guard their list of calls with one lock, in the handler and around all else.
+TEST_F(Channels, TellTheClientOnOneThreadThatWaitsForNobody) {
+    struct Client {
+        std::mutex mutex;
+        std::thread::id thread;
+        std::atomic<int> inside{0};
+        int wrong = 0;
+        std::map<uint32_t, std::vector<uint32_t>> codes;
+    } client;
+    const auto handler = [](void* context, const tZelNotification* n) {
+        auto& c = *static_cast<Client*>(context);
+        const bool alone = ++c.inside == 1;
+        const std::lock_guard guard(c.mutex);
+        if (c.thread == std::thread::id()) c.thread = std::this_thread::get_id();
+        c.wrong += !alone || c.thread != std::this_thread::get_id();
+        if (n->code >= ZEL_EVENT_STARTED) c.codes[n->channel].push_back(n->code);
+        --c.inside;
+    };
+    zelSetNotificationHandler(handler, &client);
+
+    Watchdog watchdog;
+    watchdog.Watch().Begin("a call under the client's lock");
+    constexpr size_t kThreads = 4, kCalls = 10;
+    std::vector<std::thread> threads;
+    for (size_t t = 0; t < kThreads; ++t) {
+        threads.emplace_back([&] {
+            for (size_t i = 0; i < kCalls; ++i) {
+                std::unique_lock guard(client.mutex);
+                WireEnd end;
+                EXPECT_EQ(end.Start(), 0u);
+                guard.unlock();
+                std::this_thread::yield();
+                guard.lock();
+                EXPECT_EQ(ZelaudioStopChannel(end.channel), 0u);
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    ASSERT_EQ(ZelExit(), 0u);
+    EXPECT_EQ(client.wrong, 0);
+    EXPECT_EQ(client.codes.size(), kThreads * kCalls);
+    for (const auto& [channel, codes] : client.codes) {
+        EXPECT_EQ(codes, (std::vector<uint32_t>{ZEL_EVENT_STARTED, ZEL_EVENT_STOPPED}));
+    }
 }
 
 TEST_F(Channels, SendWhatTheEncoderWasToldTo) {

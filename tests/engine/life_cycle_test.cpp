@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "engine/process_state.h"
+#include "engine/media_engine.h"
 #include "zelaudiolib.h"
 
 namespace {
@@ -115,22 +115,26 @@ TEST_F(LifeCycle, RefusesWhatACallbackCannotDo) {
     EXPECT_EQ(ZelInit(), 17u);
 }
 
-// The client frees what its handlers use as soon as ZelExit has returned.
-TEST_F(LifeCycle, EndsAfterTheHandlersThatOtherThreadsRun) {
-    Event begun(Event::Reset::Manual);
-    std::atomic<bool> ended{false};
-    const auto handler = [&] {
-        begun.Set();
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        ended = true;
+// The client frees what its handler uses as soon as ZelExit has returned.
+TEST_F(LifeCycle, EndsWhenTheClientHasHeardEverything) {
+    struct Heard {
+        Event begun{Event::Reset::Manual};
+        std::atomic<int> events{0};
+    } heard;
+    ASSERT_EQ(ZelInit(), 0u);
+    const auto handler = [](void* context, const tZelNotification*) {
+        auto& h = *static_cast<Heard*>(context);
+        h.begun.Set();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        ++h.events;
     };
-    EngineEvents().Post(7, handler, tOwedCalls::Under::NoLock);
-    std::thread other([] { ZelaudioStopChannel(7); });
-    EXPECT_TRUE(begun.Wait(10'000));
-    EXPECT_EQ(ZelInit(), 0u);
+    ASSERT_EQ(zelSetNotificationHandler(handler, &heard), 0u);
+    for (int i = 0; i < 3; ++i) {
+        tMediaEngine::Instance()->GetNotifications().PostEvent(ZEL_EVENT_AUDIO_DEVICES);
+    }
+    EXPECT_TRUE(heard.begun.Wait(10'000));
     EXPECT_EQ(ZelExit(), 0u);
-    EXPECT_TRUE(ended);
-    other.join();
+    EXPECT_EQ(heard.events, 3);
 }
 
 TEST_F(LifeCycle, SurvivesThreadsThatStartUseAndEndItAtOnce) {
