@@ -1181,7 +1181,12 @@ ZEL_API uint32_t ZelMicAutoDetectGetInputStates(tZelInputState* states, uint32_t
 
 /* ---- Video: the camera ---- */
 
-/* The functions of this part answer 2 while the video part of the engine isn't open. */
+/* The functions of this part answer 2 while the video part of the engine isn't open. One camera is
+ * open at a time, for all channels; none at first.
+ *
+ * For servers, tests and demonstrations ZEL_CAMERAS=FOLDER in the environment of ZelInit puts files
+ * in place of the cameras, each plugged in while it is there: films (.y4m in 4:2:0, or .mjpeg), and
+ * .pattern, a text with a line per mode such as `YUY2 640x480 30 15`, which draws numbered pictures. */
 
 /* Name of camera `index`; 1 behind the last one. `length` may be NULL. */
 ZEL_API uint32_t ZelVideoEnumCaptureDevices(uint32_t index, char* name, uint32_t size,
@@ -1189,16 +1194,23 @@ ZEL_API uint32_t ZelVideoEnumCaptureDevices(uint32_t index, char* name, uint32_t
 ZEL_API uint32_t ZelVideoGetDeviceCount(uint32_t* count);
 /* An empty name: none is open. */
 ZEL_API uint32_t ZelVideoGetCaptureDevice(char* name, uint32_t size, uint32_t* length);
+/* NULL or an empty name opens the first camera that works, else the input callback. What was open is
+ * closed first, also when this fails: 1 no such camera, 18 another program has it, 22 it doesn't
+ * answer or gives nothing that can be used. */
 ZEL_API uint32_t ZelVideoSetCaptureDevice(const char* name);
 
 /* Called after each change of the list of cameras. */
 ZEL_API uint32_t ZelVideoSetDeviceChangeNotification(tZelDeviceHandler handler, void* context);
 
-/* Data callback: gives the next picture. Size, pixels and time are filled in; point the planes at a
- * picture of that size and set its strides. Pixels and time may be changed. */
+/* Data callback: gives the next picture. Size, pixels, strides and time are filled in; point the
+ * planes at a picture of that size, which must stay until the next call, and set its strides. Pixels
+ * and time may be changed. A picture of another size is left out; a plane that stays NULL keeps what
+ * it showed before. */
 typedef void (*tZelInputCallback)(void* context, tZelPicture* picture);
 
-/* Pictures of your own in place of a camera, which is then listed under `name`; NULL ends it. */
+/* Pictures of your own in place of a camera: listed under `name` behind the cameras, and taken from
+ * the next ZelVideoSetCaptureDevice with that name on. NULL ends it; the callback before isn't called
+ * any more when this returns. */
 ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
                                                  void* context);
 
@@ -1213,14 +1225,17 @@ ZEL_API uint32_t ZelVideoEnumFrameSize(uint32_t index, tZelSize* size);
 ZEL_API uint32_t ZelVideoGetFrameRateCount(const tZelSize* size, uint32_t* count);
 ZEL_API uint32_t ZelVideoEnumFrameRate(const tZelSize* size, uint32_t index, float* rate);
 
-/* NULL: the engine chooses. 17 while a channel has the camera to itself. */
+/* NULL: the engine chooses. 17 while a channel has the camera to itself; the start of such a channel
+ * forgets the size. Pictures have this size, whatever sizes the camera has. */
 ZEL_API uint32_t ZelVideoGetCaptureFrameSize(tZelSize* size);
 ZEL_API uint32_t ZelVideoSetCaptureFrameSize(const tZelSize* size);
-/* While a channel adapts its rate, setting does nothing and answers 0. */
+/* 20 pictures a second until this or a channel that has the camera to itself changes it. The camera
+ * may run faster, when it has no rate between. Get answers what was measured. While a channel adapts
+ * its rate, setting does nothing and answers 0. */
 ZEL_API uint32_t ZelVideoGetCaptureFrameRate(float* rate);
 ZEL_API uint32_t ZelVideoSetCaptureFrameRate(float rate);
 
-/* The camera's own settings dialog; 1 when it has none. */
+/* The camera's own settings dialog. This system has none: 19, or 1 when no camera is open. */
 ZEL_API uint32_t ZelVideoShowCaptureSettings(uintptr_t parent_window);
 
 /* ---- Video: showing pictures ---- */

@@ -47,8 +47,6 @@ enum class LockRank : int {
     DeviceLists,
 
     CaptureObject,
-    CaptureInput,
-    CaptureInputParams,
     CaptureFormat,
 
     MonitorCycle,

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,36 @@ enum class CameraError {
     None,
     Busy,    // another program has it
     Failed,  // also: it is gone
+};
+
+// The numbers are those that clients of the engine know.
+enum class CameraProperty : uint32_t {
+    Brightness = 1,
+    Contrast,
+    Hue,
+    Saturation,
+    Sharpness,
+    Gamma,
+    ColorEnable,
+    WhiteBalance,
+    BacklightCompensation,
+    Gain,
+    Pan,  // from here on the lens, not the picture
+    Tilt,
+    Roll,
+    Zoom,
+    Exposure,
+    Iris,
+    Focus,
+};
+
+struct CameraControl {
+    int32_t value = 0;
+    int32_t minimum = 0;
+    int32_t maximum = 0;
+    int32_t step = 0;
+    int32_t usual = 0;
+    bool automatic = false;  // the camera sets the value itself
 };
 
 // One opened camera. One thread at a time.
@@ -41,6 +72,13 @@ public:
 
     // It was unplugged while it ran. No more pictures come, also when it is plugged in again.
     virtual bool IsLost() const = 0;
+
+    // None when the camera lacks it.
+    virtual std::optional<CameraControl> GetControl(CameraProperty) { return std::nullopt; }
+    // `automatic` isn't touched when there is none.
+    virtual bool SetControl(CameraProperty, int32_t /*value*/, std::optional<bool> /*automatic*/) {
+        return false;
+    }
 };
 
 struct CameraInfo {

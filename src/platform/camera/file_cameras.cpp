@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 class FileCamera final : public Camera {
 public:
-    FileCamera(std::string path, std::unique_ptr<PictureFile> file, const Clock& clock)
+    FileCamera(fs::path path, std::unique_ptr<PictureFile> file, const Clock& clock)
         : path_(std::move(path)), file_(std::move(file)), clock_(clock) {}
 
     const std::vector<CameraMode>& Modes() const override { return file_->Modes(); }
@@ -47,7 +47,7 @@ private:
         }
     }
 
-    const std::string path_;
+    const fs::path path_;
     const std::unique_ptr<PictureFile> file_;
     const Clock& clock_;
     uint32_t interval_ = 0;
@@ -71,7 +71,7 @@ std::vector<CameraInfo> FileCameras::Enumerate() {
 }
 
 std::unique_ptr<Camera> FileCameras::Open(const std::string& id) {
-    const std::string path = fs::path(folder_) / id;
+    const fs::path path = fs::path(folder_) / id;
     std::unique_ptr<PictureFile> file = PictureFile::Open(path);
     if (!file) return nullptr;
     return std::make_unique<FileCamera>(path, std::move(file), clock_);

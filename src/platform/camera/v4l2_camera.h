@@ -5,6 +5,7 @@
 #include <atomic>
 #include <span>
 
+#include "platform/camera/v4l2_controls.h"
 #include "platform/camera/v4l2_modes.h"
 #include "platform/thread.h"
 
@@ -20,6 +21,13 @@ public:
     CameraError Start(Sink sink) override;
     void Stop() override;
     bool IsLost() const override { return lost_; }
+    std::optional<CameraControl> GetControl(CameraProperty property) override {
+        return controls_.Get(property);
+    }
+    bool SetControl(CameraProperty property, int32_t value,
+                    std::optional<bool> automatic) override {
+        return controls_.Set(property, value, automatic);
+    }
 
 private:
     using Buffer = std::span<uint8_t>;
@@ -38,6 +46,7 @@ private:
 
     const V4l2Calls& calls_;
     const int fd_;
+    const V4l2Controls controls_{calls_, fd_};
     const std::vector<V4l2Mode> modes_;
     std::vector<CameraMode> shownModes_;
 

@@ -227,6 +227,19 @@ std::vector<float> tCaptureImpl::EnumFrameRates(const tImageFormat& format) {
     return source_ ? source_->EnumFrameRates(format) : std::vector<float>{};
 }
 
+uint32_t tCaptureImpl::GetCameraProperty(uint32_t id, CameraControl& control) {
+    const tLockGuard guard(lock_);
+    if (source_ == &graph_) return graph_.GetProperty(id, control);
+    return source_ ? ZEL_NO_SETTINGS : ZEL_NO_CAPTURE;
+}
+
+uint32_t tCaptureImpl::SetCameraProperty(uint32_t id, int32_t value,
+                                         std::optional<bool> automatic) {
+    const tLockGuard guard(lock_);
+    if (source_ == &graph_) return graph_.SetProperty(id, value, automatic);
+    return source_ ? ZEL_NO_SETTINGS : ZEL_NO_CAPTURE;
+}
+
 uint32_t tCaptureImpl::SetInputCallback(const std::string& name, tCaptureInputCallback callback) {
     const tLockGuard guard(lock_);
     const uint32_t result = inputCallback_.SetInputCallback(name, std::move(callback));

@@ -54,6 +54,11 @@ public:
     std::vector<tImageFormat> EnumFormats(uint32_t format);
     std::vector<float> EnumFrameRates(const tImageFormat& format);
 
+    // Brightness, focus and so on of an open camera, by the numbers of CameraProperty. 19: it has
+    // nothing of that kind. Values below the least become the least.
+    uint32_t GetCameraProperty(uint32_t id, CameraControl& control);
+    uint32_t SetCameraProperty(uint32_t id, int32_t value, std::optional<bool> automatic);
+
     // The next Open may take it. An empty name removes it.
     uint32_t SetInputCallback(const std::string& name, tCaptureInputCallback callback);
     bool IsInputCallbackMode();

@@ -93,6 +93,44 @@ uint32_t CGraphManager::SelectCaptureParams(const tCaptureSettings& wanted) {
     return ZEL_OK;
 }
 
+// Of the picture or of the lens.
+bool CGraphManager::HasGroupOf(CameraProperty property) {
+    const auto isOfLens = [](uint32_t id) { return id >= uint32_t(CameraProperty::Pan); };
+    for (uint32_t id = 1; id <= uint32_t(CameraProperty::Focus); ++id) {
+        if (isOfLens(id) == isOfLens(uint32_t(property)) && camera_->GetControl(CameraProperty(id)))
+            return true;
+    }
+    return false;
+}
+
+uint32_t CGraphManager::GetProperty(uint32_t id, CameraControl& control) {
+    if (id < uint32_t(CameraProperty::Brightness) || id > uint32_t(CameraProperty::Focus)) {
+        log_.Print(kLogErrors, "Can't identify Prop (prop=%u)", id);
+        return ZEL_INVALID;
+    }
+    const std::optional<CameraControl> found = camera_->GetControl(CameraProperty(id));
+    if (!found) {
+        log_.Print(kLogErrors, "Can't get property %u value", id);
+        return HasGroupOf(CameraProperty(id)) ? ZEL_FAILED : ZEL_NO_SETTINGS;
+    }
+    control = *found;
+    log_.Print(kLogWarnings, "Camera property %u (value=%d,min=%d,max=%d,step=%d,def=%d,auto=%d)",
+               id, control.value, control.minimum, control.maximum, control.step, control.usual,
+               control.automatic);
+    return ZEL_OK;
+}
+
+uint32_t CGraphManager::SetProperty(uint32_t id, int32_t value, std::optional<bool> automatic) {
+    const tLogScope scope(&log_, kLogFull, "CGraphManager::SetProperty(prop=%u;val=%d)", id, value);
+    CameraControl present;
+    const uint32_t result = GetProperty(id, present);
+    if (result != ZEL_OK) return result;
+    if (camera_->SetControl(CameraProperty(id), std::max(value, present.minimum), automatic))
+        return ZEL_OK;
+    log_.Print(kLogErrors, "Can't set property %u value", id);
+    return ZEL_FAILED;
+}
+
 std::vector<tImageFormat> CGraphManager::EnumFormats(uint32_t format) const {
     std::vector<tImageFormat> formats;
     for (const CameraMode& mode : camera_->Modes()) {

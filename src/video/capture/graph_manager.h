@@ -21,6 +21,10 @@ public:
     // The open camera was unplugged while it ran.
     bool IsLost() const { return camera_ && camera_->IsLost(); }
 
+    // `id` is a CameraProperty. 19: the camera has no settings of this kind at all.
+    uint32_t GetProperty(uint32_t id, CameraControl& control);
+    uint32_t SetProperty(uint32_t id, int32_t value, std::optional<bool> automatic);
+
     uint32_t Start() override;
     void Stop() override;
     bool IsStarted() const override { return started_; }
@@ -32,6 +36,7 @@ public:
 private:
     uint32_t SelectCaptureParams(const tCaptureSettings& wanted);
     bool CameraIsAvailable();
+    bool HasGroupOf(CameraProperty property);
 
     CameraSystem& cameras_;
     tLog& log_;

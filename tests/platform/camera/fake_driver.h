@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstring>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <numeric>
 #include <vector>
@@ -21,7 +22,7 @@ class FakeDriver {
 public:
     struct Format {
         uint32_t pixelFormat;
-        uint32_t width;
+        uint32_t width;  // 0: any within a range
         uint32_t height;
         uint32_t rate;
         uint32_t bytesPerLine;
@@ -77,6 +78,7 @@ public:
     unsigned long busyCall = 0;  // answers EBUSY
     uint32_t opened = 0;
     v4l2_fract interval{};
+    std::map<uint32_t, int32_t> controls{};  // each from 0 to 10
 
 private:
     bool Finish(const std::vector<uint8_t>& pixels, uint32_t bytes, uint32_t flags) {
@@ -135,6 +137,19 @@ private:
                 queued_.clear();
                 done_.clear();
                 return 0;
+            case VIDIOC_QUERYCTRL: {
+                auto& range = *static_cast<v4l2_queryctrl*>(argument);
+                range.maximum = 10;
+                return controls.contains(range.id) ? 0 : EINVAL;
+            }
+            case VIDIOC_G_CTRL:
+            case VIDIOC_S_CTRL: {
+                auto& control = *static_cast<v4l2_control*>(argument);
+                if (!controls.contains(control.id)) return EINVAL;
+                if (request == VIDIOC_S_CTRL) controls[control.id] = control.value;
+                control.value = controls[control.id];
+                return 0;
+            }
             default:
                 return ENOTTY;
         }
@@ -162,6 +177,11 @@ private:
         uint32_t index = 0;
         for (const Format& format : formats) {
             if (format.pixelFormat != answer.pixel_format || index++ != answer.index) continue;
+            if (format.width == 0) {
+                answer.type = V4L2_FRMSIZE_TYPE_STEPWISE;
+                answer.stepwise = {32, 640, 32, 24, 480, 8};
+                return 0;
+            }
             answer.type = V4L2_FRMSIZE_TYPE_DISCRETE;
             answer.discrete = {format.width, format.height};
             return 0;
@@ -170,6 +190,11 @@ private:
     }
 
     int List(v4l2_frmivalenum& answer) const {
+        if (formats[0].width == 0) {
+            answer.type = V4L2_FRMIVAL_TYPE_CONTINUOUS;
+            answer.stepwise = {{1, 30}, {1, 12}, {1, 1}};
+            return 0;
+        }
         const Format* format = Find(answer.pixel_format, answer.width, answer.height);
         if (!format || answer.index > 0) return EINVAL;
         answer.type = V4L2_FRMIVAL_TYPE_DISCRETE;

@@ -115,6 +115,16 @@ TEST_F(V4l2, ShowsEveryFormatThatTheEngineCanRead) {
     }
 }
 
+TEST_F(V4l2, OffersTheUsualModesWithinARange) {
+    Use({{V4L2_PIX_FMT_YUYV, 0, 0, 0, 0, 0}});
+    std::string sizes;
+    for (const CameraMode& mode : camera->Modes()) {
+        sizes += std::to_string(mode.width) + "x" + std::to_string(mode.height) + " ";
+        EXPECT_THAT(mode.intervals, ElementsAre(333333, 400000, 500000, 666666));
+    }
+    EXPECT_EQ(sizes, "160x120 320x240 352x288 640x360 640x480 ");
+}
+
 TEST_F(V4l2, SwapsAndSplitsWhatTheEngineLacks) {
     Use({{V4L2_PIX_FMT_UYVY, 64, 48, 30, 128, kYuyvSize},
          {V4L2_PIX_FMT_NV12, 64, 48, 30, 64, 64 * 48 * 3 / 2}});
@@ -175,4 +185,20 @@ TEST_F(V4l2, AnUnpluggedCameraIsLost) {
     EXPECT_TRUE(camera->IsLost());
     camera->Stop();
     EXPECT_EQ(Start(0), CameraError::Failed);
+}
+
+TEST_F(V4l2, AControlMayHaveAnAutomaticSwitch) {
+    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+    driver->controls = {{V4L2_CID_CONTRAST, 3},
+                        {V4L2_CID_EXPOSURE_ABSOLUTE, 5},
+                        {V4L2_CID_EXPOSURE_AUTO, V4L2_EXPOSURE_APERTURE_PRIORITY}};
+    EXPECT_FALSE(camera->GetControl(CameraProperty::Gain));
+    EXPECT_EQ(camera->GetControl(CameraProperty::Contrast)->value, 3);
+    EXPECT_TRUE(camera->GetControl(CameraProperty::Exposure)->automatic);
+
+    EXPECT_TRUE(camera->SetControl(CameraProperty::Exposure, 7, false));
+    EXPECT_EQ(camera->GetControl(CameraProperty::Exposure)->value, 7);
+    EXPECT_FALSE(camera->GetControl(CameraProperty::Exposure)->automatic);
+    EXPECT_TRUE(camera->SetControl(CameraProperty::Exposure, 9, true));
+    EXPECT_EQ(camera->GetControl(CameraProperty::Exposure)->value, 7);
 }

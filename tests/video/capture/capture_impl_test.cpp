@@ -7,6 +7,7 @@
 
 #include "fake_cameras.h"
 #include "platform/camera/file_cameras.h"
+#include "support/allocation_counter.h"
 #include "support/frame_number.h"
 #include "support/temporary_folder.h"
 
@@ -131,6 +132,30 @@ TEST_F(CaptureImpl, PicturesComeInTheFormatThatWasAskedFor) {
     EXPECT_EQ(listener.heard, "321ppp");
     EXPECT_EQ(listener.format, MakeImageFormat(kI420, 32, 24));
     EXPECT_EQ(listener.firstBytes, std::vector<int>({128, 128, 128}));
+
+    capture.RemoveListener(&listener);
+    const AllocationCounter counter;
+    camera.sink(picture, 7);
+    EXPECT_EQ(counter.Count(), 0u);
+}
+
+TEST_F(CaptureImpl, PropertiesStayWithinTheCamerasRange) {
+    FakeCameras::State& camera = cameras.Plug("port", "Cam");
+    camera.controls[CameraProperty::Brightness] = {5, 2, 9, 1, 4, true};
+    capture.EnumDevices();
+    capture.Open("Cam");
+
+    CameraControl control;
+    ASSERT_EQ(capture.GetCameraProperty(1, control), ZEL_OK);
+    EXPECT_EQ(control.value, 5);
+    EXPECT_EQ(capture.SetCameraProperty(1, -3, false), ZEL_OK);
+    EXPECT_EQ(camera.controls[CameraProperty::Brightness].value, 2);
+    EXPECT_FALSE(camera.controls[CameraProperty::Brightness].automatic);
+
+    EXPECT_EQ(capture.GetCameraProperty(0, control), ZEL_INVALID);
+    EXPECT_EQ(capture.GetCameraProperty(18, control), ZEL_INVALID);
+    EXPECT_EQ(capture.GetCameraProperty(2, control), ZEL_FAILED);  // has others of this group
+    EXPECT_EQ(capture.GetCameraProperty(11, control), ZEL_NO_SETTINGS);
 }
 
 TEST_F(CaptureImpl, TheClientsPicturesKeepTheFrameRate) {
@@ -225,4 +250,5 @@ TEST(Capture, TheOpenCameraIsPulledOutAndAnotherStays) {
     EXPECT_THAT(capture.EnumDevices(), ElementsAre("Cam [2]"));
     capture.Close();
     EXPECT_EQ(capture.Open("Cam [2]"), ZEL_OK);
+    capture.RemoveListener(&listener);
 }

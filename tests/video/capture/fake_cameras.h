@@ -16,6 +16,7 @@ public:
         Camera::Sink sink{};
         size_t mode = 0;
         uint32_t interval = 0;
+        std::map<CameraProperty, CameraControl> controls{};
     };
 
     std::vector<CameraInfo> Enumerate() override {
@@ -53,6 +54,17 @@ private:
         }
         void Stop() override { state->sink = nullptr; }
         bool IsLost() const override { return state->lost; }
+        std::optional<CameraControl> GetControl(CameraProperty property) override {
+            const auto found = state->controls.find(property);
+            return found == state->controls.end() ? std::nullopt : std::optional(found->second);
+        }
+        bool SetControl(CameraProperty property, int32_t value,
+                        std::optional<bool> automatic) override {
+            CameraControl& control = state->controls[property];
+            control.value = value;
+            control.automatic = automatic.value_or(control.automatic);
+            return true;
+        }
 
         std::shared_ptr<State> state;
     };
