@@ -7,7 +7,7 @@
 
 class tObjectRegistry;
 
-enum class ApiObjectType : uint32_t { StreamPlayer, StreamRecorder };
+enum class ApiObjectType : uint32_t { StreamPlayer, StreamRecorder, VideoRender };
 
 // What a client creates by an export and names by a number. Held by std::shared_ptr; the registry
 // holds one, and whoever drops an object that never got there stops it first.

@@ -124,7 +124,7 @@ uint32_t tChannelVideo::StartSending() {
     sending_ = true;
     tZelSize size{};
     if (video.GetCaptureFrameSize(size) == ZEL_OK) OnVideoSourceChanged(size);
-    encoder_->SetFrameSource(video.GetCamera());
+    encoder_->SetFrameSource(video.GetCamera().get());
     log_.Print(kLogFull, "VideoEngine successfully started");
     return ZEL_OK;
 }
@@ -213,6 +213,7 @@ void tChannelVideo::AddParticipant(uint32_t id) {
     participant->SetParams(params);
     ApplyDecodeSettings(*participant, decodeSettings_);
     participant->SetFirstPictureCallback([this](uint32_t, uint32_t) {
+        engine_.NotifyRenders();
         engine_.GetNotifications().PostChannelEvent(kPictureFormat, handle_, 0);
     });
     if (const auto monitor = tPerfMonitor::Instance()) {
@@ -226,7 +227,11 @@ void tChannelVideo::RemoveParticipant(uint32_t id) {
 }
 
 std::shared_ptr<tParticipantSink> tChannelVideo::GetParticipant(uint32_t id) {
-    return decoder_->GetParticipant(id);
+    return decoder_ ? decoder_->GetParticipant(id) : nullptr;
+}
+
+std::vector<uint32_t> tChannelVideo::GetParticipantList() {
+    return decoder_ ? decoder_->GetParticipantList() : std::vector<uint32_t>{};
 }
 
 void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {

@@ -8,6 +8,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "engine/channel_part.h"
 #include "engine/channel_views.h"
@@ -42,8 +43,9 @@ public:
     uint32_t GetSyncAudioChannel(uint32_t& channel);
     uint32_t SetSyncAudioChannel(uint32_t channel);
     tChannelViews& Views() { return views_; }
-    // Null for an unknown one.
+    // These two need the API or the channel lock. Null for an unknown one.
     std::shared_ptr<tParticipantSink> GetParticipant(uint32_t id);
+    std::vector<uint32_t> GetParticipantList();
 
     // The camera's side. Without the channel's lock.
     void RaiseWantedSize(tZelSize& size);  // to what this channel was told to send

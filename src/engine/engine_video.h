@@ -61,7 +61,7 @@ public:
     // Any thread.
     tVideoCodecManagerImpl& GetCodecs() { return codecs_; }
     tVideoFramePool& GetFramePool() { return pool_; }
-    tiFrameSource* GetCamera() { return capture_.get(); }  // while open
+    std::shared_ptr<tiFrameSource> GetCamera() { return capture_; }  // while open
 
 private:
     uint32_t OpenImpl() override;

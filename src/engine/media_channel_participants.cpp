@@ -12,6 +12,7 @@ void tMediaChannel::OnPeer(uint32_t peer, bool added) {
         engine_.GetArs().RemoveParticipant(Clock::System().TickMs(), handle_,
                                            session_.GetPeerSSRC(peer));
     }
+    if (IsVideo()) engine_.NotifyRenders();
 
     EngineEvents().Post(handle_, [callback = callback_, handle = handle_, peer, added] {
         tLockGuard guard(callback->lock);

@@ -6,6 +6,7 @@
 #include "engine/process_state.h"
 #include "engine/stream_player.h"
 #include "engine/stream_recorder.h"
+#include "engine/video_render_object.h"
 #include "perf/perf_monitor.h"
 #include "video/video_log.h"
 
@@ -151,6 +152,13 @@ tZelSize tMediaEngine::GetRequiredVideoSize() {
 void tMediaEngine::NotifyVideoSourceChanged(const tZelSize& size) {
     for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) {
         if (c->Video()) c->Video()->OnVideoSourceChanged(size);
+    }
+}
+
+void tMediaEngine::NotifyRenders() {
+    for (auto r = objects_.Next<tVideoRenderObject>(0); r;
+         r = objects_.Next<tVideoRenderObject>(r->GetId())) {
+        r->GetRender().RequestRelayout();
     }
 }
 

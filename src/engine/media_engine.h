@@ -55,6 +55,9 @@ public:
     tZelSize GetRequiredVideoSize();  // 0: no channel wants one
     void NotifyVideoSourceChanged(const tZelSize& size);
 
+    // The participants of a video channel have changed. Any thread, under any lock but leaves.
+    void NotifyRenders();
+
     // Ends the players and recorders that are bound to a channel.
     void StopStreamsOf(uint32_t channel);
 

@@ -1,4 +1,4 @@
-// Video: the camera, the pictures of channels, and the renderers.
+// Video: the camera and the pictures of channels.
 #include "engine/export_frame.h"
 #include "engine/host_lookup.h"
 
@@ -261,74 +261,4 @@ uint32_t ZelVideoVideoDataHook_Unregister(uint32_t channel, uint32_t hook,
     if (!callback) return ZEL_INVALID;
     return WithVideoHook(channel, hook,
                          [&](tVideoHookList& list) { return list.Remove(callback, context); });
-}
-
-// ---- Renderers: none can be made, so no id names one ----
-
-namespace {
-
-uint32_t NoRenderer() {
-    return WithEngine([](tMediaEngine&) { return ZEL_INVALID; });
-}
-
-// A missing pointer is named before anything else.
-template <typename... Pointers>
-uint32_t Needing(uint32_t (*answer)(), const Pointers*... pointers) {
-    if (!(... && pointers)) return ZEL_INVALID;
-    return answer();
-}
-
-}  // namespace
-
-uint32_t ZelRenderCheckEngine() {
-    return WithEngine([](tMediaEngine&) { return ZEL_OK; });
-}
-uint32_t ZelRenderCreate(tVideoRenderCreateParams* params, uint32_t* id) {
-    // Here the engine is tested first.
-    return WithEngine([&](tMediaEngine&) { return params && id ? ZEL_FAILED : ZEL_INVALID; });
-}
-uint32_t ZelRenderGetCaps(tVideoRenderCaps* caps) {
-    return WithEngine([&](tMediaEngine&) { return caps ? ZEL_FAILED : ZEL_INVALID; });
-}
-uint32_t ZelRenderDelete(uint32_t) {
-    return NoRenderer();
-}
-uint32_t ZelRenderGetCallbacks(uint32_t, tVideoRenderCallbacks* callbacks) {
-    return Needing(NoRenderer, callbacks);
-}
-uint32_t ZelRenderSetCallbacks(uint32_t, const tVideoRenderCallbacks* callbacks) {
-    return Needing(NoRenderer, callbacks);
-}
-uint32_t ZelRenderSetLayout(uint32_t, uint32_t, uint32_t) {
-    return NoRenderer();
-}
-uint32_t ZelRenderGetLayout(uint32_t, uint8_t* automatic) {
-    return Needing(NoRenderer, automatic);
-}
-uint32_t ZelRenderGetParticipantCount(uint32_t, uint32_t* count) {
-    return Needing(NoRenderer, count);
-}
-uint32_t ZelRenderGetParticipant(uint32_t, tVideoRenderEntry*, uint32_t* count) {
-    return Needing(NoRenderer, count);
-}
-uint32_t ZelRenderSetParticipant(uint32_t, uint32_t count, const tVideoRenderEntry* entries) {
-    return count == 0 ? NoRenderer() : Needing(NoRenderer, entries);
-}
-uint32_t ZelRenderAddParticipant(uint32_t, const tVideoRenderEntry* entry) {
-    return Needing(NoRenderer, entry);
-}
-uint32_t ZelRenderRemoveParticipant(uint32_t, uint32_t, uint32_t) {
-    return NoRenderer();
-}
-uint32_t ZelRenderSetBackground(uint32_t, uint32_t, const tVideoRenderBackground* background) {
-    return Needing(NoRenderer, background);
-}
-uint32_t ZelRenderSetExtraA(const tVideoRenderTiming* timing, uintptr_t) {
-    return Needing(NoRenderer, timing);
-}
-uint32_t ZelRenderSetExtraB(const tVideoRenderTiming* timing, uintptr_t) {
-    return Needing(NoRenderer, timing);
-}
-uint32_t ZelRenderNoOp() {
-    return ZEL_OK;
 }

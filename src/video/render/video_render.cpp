@@ -74,10 +74,12 @@ tWindowSurface::Result tVideoRender::Open(const tVideoRenderCreateParams& params
     SetBackground({16, 16, 48, kBlack});
     noFrameMs_ = params.no_frame_timeout;
     idleMs_ = FindIdlePeriod(params.idle_rate);
+    open_ = true;
     return window_->Attach(params.window, *this, FindTimerPeriod(params));
 }
 
 void tVideoRender::Close() {
+    if (!open_.exchange(false)) return;
     window_->Detach();
     const tLockGuard guard(lock_);
     shown_.clear();

@@ -29,7 +29,8 @@ public:
     // Once.
     tWindowSurface::Result Open(const tVideoRenderCreateParams& params);
     void SetId(uint32_t id) { id_ = id; }
-    // Leaves the window and the participants. Waits for the client's callbacks.
+    // Leaves the window and the participants. Waits for the client's callbacks. After it, the last
+    // reference may go under any lock.
     void Close();
 
     tVideoRenderCallbacks GetCallbacks() const;
@@ -87,6 +88,7 @@ private:
     const Clock& clock_;
     tRenderSignals signals_;
     std::atomic<uint32_t> id_{0};
+    std::atomic<bool> open_{false};
     uint32_t noFrameMs_ = 0;  // these two: 0 never
     uint32_t idleMs_ = 0;
 
