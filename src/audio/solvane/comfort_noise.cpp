@@ -79,8 +79,8 @@ void tFineComfortNoise::FollowFloor(double& floor, Complex32 value, double gain)
 }
 
 void tFineComfortNoise::Learn(std::span<const Complex32> spectrum, std::span<const double> gains,
-                              int64_t noiseRatios) {
-    weight_ = 4096.0 / (4096.0 + static_cast<double>(noiseRatios));
+                              float noiseRatios) {
+    weight_ = 1 / (1 + double{noiseRatios});
     for (size_t b = 0; b < kLowBins; ++b) low_[b].analysis[kHop + analysed_] = spectrum[b];
     if (++analysed_ == kHop) {
         analysed_ = 0;

@@ -39,7 +39,7 @@ public:
     void TrackOnset(int64_t nearPower);
     // `gains`: how much each bin keeps; `noiseRatios`: the sum of the noise suppressor's.
     void Learn(std::span<const slv::Complex32> spectrum, std::span<const double> gains,
-               int64_t noiseRatios);
+               float noiseRatios);
     void AddTo(std::span<slv::Complex32> spectrum, std::span<const double> gains,
                tNoiseGenerator& generator);
 

@@ -11,8 +11,8 @@ namespace {
 
 constexpr int32_t kFullStep = 29490;  // 0.9 in Q15
 constexpr int kMakeUpGain = 19274;    // 1.4 dB behind the noise suppression, Q14
-constexpr int16_t kNoiseFloor = 8191;
-constexpr int16_t kNoiseFloorLowered = 4095;
+constexpr float kNoiseFloor = 0.25f;
+constexpr float kNoiseFloorLowered = 0.125f;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
@@ -294,14 +294,15 @@ void tEchoCanceller::SuppressNoise() {
         output_ = heard_ = errors_;
         return;
     }
-    const bool learn = !farWasLoud_ && (detectors_.IsConverged() ? detectors_.IsSettled()
-                                                                 : !detectors_.IsSpeechLikely());
+    const tNoiseSuppressor::tState state = {
+        .floor = inputLowered_ ? kNoiseFloorLowered : kNoiseFloor,
+        .learn = !farWasLoud_,
+        .echoIsLeft = farWasLoud_ && !detectors_.IsDoubleTalk()};
     const bool onlyEcho = detectors_.IsSettled() &&
                           levels_.GetResidual() <= levels_.GetNear() / 4 &&
                           !Is(Duplex::HalfByFilter);
-    const int16_t floor = inputLowered_ ? kNoiseFloorLowered : kNoiseFloor;
     for (size_t k = 0; k < kBins; ++k) {
-        const tNoiseSuppressor::tOutput values = noise_.Process(k, errors_[k], floor, learn);
+        const tNoiseSuppressor::tOutput values = noise_.Process(k, errors_[k], state);
         output_[k] = onlyEcho ? values.fast : values.slow;
         heard_[k] = detectors_.IsDoubleTalk() ? values.fast : output_[k];
     }

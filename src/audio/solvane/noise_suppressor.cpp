@@ -6,55 +6,71 @@ using slv::Complex32;
 
 namespace {
 
-constexpr int32_t kOne = 4096;        // Q12
-constexpr int32_t kLeastNoise = 128;  // power: a quiet room's, which needs no learning
-constexpr int32_t kHighestRatio = 0x1FFE0;
-constexpr int32_t kSmoothing = slv::Q31(0.03);
-constexpr int32_t kLowBinFloor = 0x0CCCCCCC;
+constexpr float kLeastNoise = 1;          // power
+constexpr float kLeastNoiseByEcho = 128;  // hides what the echo filter leaves
+constexpr float kHighestRatio = 32;
+constexpr float kSmoothing = 0.03f;
+constexpr float kLearning = 0.002f;
+constexpr float kLowBinFloor = 0.1f;
 constexpr size_t kLowBins = 4;
 
-void FollowRatio(int32_t& ratio, int32_t power, int32_t noise) {
-    const int64_t now =
-        std::min<int64_t>((int64_t{power} * kOne) / (int64_t{noise} + kLeastNoise), kHighestRatio);
-    ratio -=
-        slv::MulQ31(ratio - std::max<int32_t>(static_cast<int32_t>(now) - kOne, 0), kSmoothing);
+// Noise swings around its mean: only what is louder than its usual peaks is a signal.
+constexpr float kNoiseMargin = 1.5f;
+constexpr int kMinimumBlocks = 500;  // a second, longer than a voice stays on one tone
+constexpr float kMeanToMinimum = 1.5f;
+
+void FollowRatio(float& ratio, float power, float noise) {
+    const float now = std::min(power / noise, kHighestRatio);
+    ratio += (std::max(now - 1, 0.0f) - ratio) * kSmoothing;
 }
 
-int32_t WienerGain(int32_t ratio, int32_t floor) {
-    return std::max(slv::Sat32((int64_t{ratio} << 31) / (ratio + kOne)), floor);
-}
-
-Complex32 Scale(Complex32 x, int32_t gain) {
-    return {slv::MulQ31(x.re, gain), slv::MulQ31(x.im, gain)};
+Complex32 Scale(Complex32 x, float ratio, float floor) {
+    const float gain = std::max(ratio / (ratio + 1), floor);
+    return {static_cast<int32_t>(static_cast<float>(x.re) * gain),
+            static_cast<int32_t>(static_cast<float>(x.im) * gain)};
 }
 
 }  // namespace
 
-tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value, int16_t floor,
-                                                    bool learn) {
+tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value,
+                                                    const tState& state) {
     tRecord& r = records_[bin];
-    const int32_t power = slv::Sat32(slv::Power(slv::Round16(value)));
-    FollowRatio(r.fastRatio, power, r.fastPower);
-    FollowRatio(r.slowRatio, power, r.slowPower);
-    r.peak = std::max(r.peak * 0.9987f, static_cast<float>(r.fastRatio) / kOne);
+    const auto power = static_cast<float>(slv::Power(slv::Round16(value)));
+    const float least = state.echoIsLeft ? kLeastNoiseByEcho : kLeastNoise;
+    FollowRatio(r.fastRatio, power, r.fastPower + least);
+    FollowRatio(r.slowRatio, power, r.slowPower * kNoiseMargin + least);
+    r.peak = std::max(r.peak * 0.9987f, r.fastRatio);
 
-    r.fastPower += slv::MulQ31(power - r.fastPower, kSmoothing);
-    if (learn) {
-        const int32_t factor = slv::Q31(0.002) / (kOne + r.slowRatio) * kOne;
-        r.slowPower += slv::MulQ31(power - r.slowPower, factor);
-    }
+    r.fastPower += (power - r.fastPower) * kSmoothing;
+    if (state.learn) Learn(r, power);
+    HoldMinimum(r);
 
-    const int32_t lowest = bin < kLowBins ? kLowBinFloor : int32_t{floor} << 16;
-    return {Scale(value, WienerGain(r.fastRatio, lowest)),
-            Scale(value, WienerGain(r.slowRatio, lowest))};
+    const float lowest = bin < kLowBins ? kLowBinFloor : state.floor;
+    return {Scale(value, r.fastRatio, lowest), Scale(value, r.slowRatio, lowest)};
+}
+
+// From what may be noise. Louder sounds are a voice, or a noise so new that its minimum must show
+// it first.
+void tNoiseSuppressor::Learn(tRecord& r, float power) {
+    if (r.slowRatio < 1) r.slowPower += (power - r.slowPower) * kLearning / (1 + r.slowRatio);
+}
+
+// A voice leaves every bin within a second, noise doesn't.
+void tNoiseSuppressor::HoldMinimum(tRecord& r) {
+    if (++r.blocks <= 0) return;
+    r.minimum = std::min(r.minimum, r.fastPower);
+    if (r.blocks < kMinimumBlocks) return;
+    r.slowPower = std::max(r.slowPower, r.minimum * kMeanToMinimum);
+    r.minimum = kNoMinimum;
+    r.blocks = 0;
 }
 
 float tNoiseSuppressor::FindPeak() const {
     return std::ranges::max_element(records_, {}, &tRecord::peak)->peak;
 }
 
-int64_t tNoiseSuppressor::SumSlowRatios() const {
-    int64_t sum = 0;
+float tNoiseSuppressor::SumSlowRatios() const {
+    float sum = 0;
     for (const tRecord& record : records_) sum += record.slowRatio;
     return sum;
 }

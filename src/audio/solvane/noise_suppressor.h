@@ -5,7 +5,7 @@
 #include "audio/solvane/fixed_point.h"
 
 // Wiener gains in every frequency bin. One noise estimate follows fast and takes everything steady
-// for noise, the other learns slowly and only in pauses.
+// for noise, the other learns slowly what stays on between words.
 class tNoiseSuppressor {
 public:
     static constexpr size_t kBins = 65;
@@ -14,23 +14,36 @@ public:
         slv::Complex32 fast;
         slv::Complex32 slow;
     };
+    struct tState {
+        float floor;      // the lowest gain
+        bool learn;       // whether the slow estimate may follow the sound
+        bool echoIsLeft;  // and no near voice is known that would cover it
+    };
 
-    // `floor`: the lowest gain, Q15; `learn`: whether the slow estimate may follow.
-    tOutput Process(size_t bin, slv::Complex32 value, int16_t floor, bool learn);
+    tOutput Process(size_t bin, slv::Complex32 value, const tState& state);
 
     // The highest signal to noise ratio of late.
     float GetPeak(size_t bin) const { return records_[bin].peak; }
     float FindPeak() const;
-    int64_t SumSlowRatios() const;  // Q12
+    float SumSlowRatios() const;
 
 private:
+    // Not in whole numbers: a quiet room's noise moves by less than one.
     struct tRecord {
-        int32_t fastPower = 0;
-        int32_t slowPower = 0;
-        int32_t fastRatio = 0;  // signal to noise, Q12
-        int32_t slowRatio = 0;
+        float fastPower = 0;
+        float slowPower = 0;
+        float fastRatio = 0;  // signal to noise
+        float slowRatio = 0;
         float peak = 0;
+        float minimum = kNoMinimum;  // of the fast power
+        int blocks = -kSettling;     // that the minimum is of
     };
+
+    static constexpr float kNoMinimum = 1e30f;
+    static constexpr int kSettling = 50;  // blocks until the fast power is of use
+
+    static void Learn(tRecord& record, float power);
+    static void HoldMinimum(tRecord& record);
 
     std::array<tRecord, kBins> records_{};
 };

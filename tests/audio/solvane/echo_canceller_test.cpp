@@ -171,6 +171,28 @@ TEST(EchoCanceller, SilenceSoundsLikeTheRoom) {
     }
 }
 
+TEST(EchoCanceller, NoiseIsDownWithinTwoSecondsAndAVoiceStays) {
+    for (const double level : {50.0, 200.0, 1000.0}) {
+        for (const Sound& noise : {MakeNoise(4, level, 3), MakeFan(4, level, 3)}) {
+            const Sound out = Canceller().Run(Sound(noise.size()), noise);
+            EXPECT_GT(Reduction(noise, out, 2, 4), 10) << level;
+        }
+    }
+    for (const double level : {100.0, 400.0, 1500.0}) {
+        const Sound voice = MakeSpeech(10, level);
+        const Sound out = Canceller().Run(Sound(voice.size()), voice);
+        EXPECT_LT(Reduction(voice, out, 0, 2), 2) << level;
+        EXPECT_LT(Reduction(voice, out, 2, 10), 2) << level;
+    }
+}
+
+// A fan that starts during the call.
+TEST(EchoCanceller, NewNoiseIsLearnt) {
+    const Sound noise = Sum(MakeNoise(8, 20, 2), Between(MakeFan(8, 700, 3), 3, 8));
+    const Sound out = Canceller().Run(Sound(noise.size()), noise);
+    EXPECT_GT(Reduction(noise, out, 6, 8), 10);
+}
+
 TEST(EchoCanceller, ModesDifferInWhatTheyLetThrough) {
     const Sound farEnd = MakeSpeech(4, 2000);
     const Sound echo = Room(7).Echo(farEnd);

@@ -41,6 +41,23 @@ inline Sound MakeNoise(double seconds, double rms, uint32_t seed) {
     return noise;
 }
 
+// The rumble and the blades of a fan.
+inline Sound MakeFan(double seconds, double rms, uint32_t seed) {
+    Sound fan = MakeNoise(seconds, 8000, seed);
+    double slow = 0;
+    double fast = 0;
+    for (size_t i = 0; i < fan.size(); ++i) {
+        slow = 0.98 * slow + fan[i];
+        fast = 0.7 * fast + fan[i];
+        const double turn = 2 * M_PI * 117 * static_cast<double>(i) / kSecond;
+        const double blades = 8000 * (std::sin(turn) + 0.7 * std::sin(2 * turn));
+        fan[i] = static_cast<int16_t>((0.5 * slow + fast + blades) / 16);
+    }
+    const double gain = rms / Rms(fan);
+    for (int16_t& sample : fan) sample = static_cast<int16_t>(std::lround(sample * gain));
+    return fan;
+}
+
 // The spoken fixture, again and again, from `start` seconds on.
 inline Sound MakeSpeech(double seconds, double rms, double start = 0) {
     std::ifstream file(ZEL_TEST_DATA "/speech_16k.raw", std::ios::binary);
