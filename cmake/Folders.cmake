@@ -16,6 +16,15 @@ if(ZEL_TESTS OR ZEL_BENCH)
   target_include_directories(zel_test_support PUBLIC tests src include)
   target_compile_definitions(zel_test_support PUBLIC
     ZEL_TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/tests/data")
+
+  # Sound cards without hardware, which ALSA loads.
+  add_library(zel_card_plugin MODULE tests/support/card/card_plugin.cpp)
+  set_target_properties(zel_card_plugin PROPERTIES CXX_VISIBILITY_PRESET default)
+  target_link_libraries(zel_card_plugin PRIVATE PkgConfig::ALSA)
+  target_compile_definitions(zel_card_plugin PRIVATE PIC)  # asked by ALSA's header
+  target_compile_definitions(zel_test_support PRIVATE
+    ZEL_CARD_PLUGIN="$<TARGET_FILE:zel_card_plugin>")
+  add_dependencies(zel_test_support zel_card_plugin)
 endif()
 
 # zel_folder(NAME

@@ -1,9 +1,8 @@
 #include "audio/mic_boost.h"
 
 void tMicBoost::Apply() {
-    uint32_t value = 0;
     if (applied_ || !(wantOn_ || wantOff_) || !devices_.FindMicBoostControl(&kind_, &index_) ||
-        !devices_.GetAdvControlValue(kind_, index_, &value) || (value != 0) == wantOn_) {
+        !devices_.GetAdvControlValue(kind_, index_, &before_) || (before_ != 0) == wantOn_) {
         return;
     }
     applied_ = devices_.SetAdvControlValue(kind_, index_, wantOn_);
@@ -15,6 +14,6 @@ void tMicBoost::Apply() {
 }
 
 void tMicBoost::Restore() {
-    if (applied_) devices_.SetAdvControlValue(kind_, index_, !wantOn_);
+    if (applied_) devices_.SetAdvControlValue(kind_, index_, before_);
     applied_ = false;
 }

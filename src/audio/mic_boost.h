@@ -30,4 +30,5 @@ private:
     bool applied_ = false;
     uint32_t kind_ = 0;
     uint32_t index_ = 0;
+    uint32_t before_ = 0;  // a boost may have several steps
 };

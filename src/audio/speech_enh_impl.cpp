@@ -33,7 +33,7 @@ tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotifica
     : backend_(std::move(backend)),
       log_("Solvane.log", "Solvane  "),
       mixer_(log_, audioLock_, *this),
-      devices_(*backend_, *this, {&log_, events, timers, messages}, clock),
+      devices_(*backend_, *this, {&log_, events, timers, messages, WantsCardMixer()}, clock),
       path_(log_, audioLock_, mixer_, devices_, clock),
       duplex_(log_, stateLock_, path_, mixer_, devices_),
       boost_(log_, devices_),

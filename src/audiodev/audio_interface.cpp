@@ -4,7 +4,14 @@
 #include <cstdio>
 #include <utility>
 
+#include "audiodev/endpoint_volume_mixer.h"
+#include "audiodev/session_volume_mixer.h"
+#include "audiodev/wave_in_mixer.h"
+#include "audiodev/wave_out_mixer.h"
+
 namespace {
+
+constexpr uint32_t kInputControls = 2;  // a kind of advanced controls
 
 // Names the input device to other engines, in this process or another.
 std::string InputLockName(const std::string& device) {
@@ -17,6 +24,20 @@ std::string InputLockName(const std::string& device) {
     return name;
 }
 
+std::unique_ptr<tInputMixer> CreateInputMixer(const AudioInterface::Services& services,
+                                              AudioBackend& backend, tWaveDeviceEnum& inputs) {
+    if (services.cardMixer)
+        return std::make_unique<tWaveInMixer>(services.log, services.hub, inputs);
+    return std::make_unique<tEndpointVolumeMixer>(services.log, backend, inputs);
+}
+
+std::unique_ptr<tOutputMixer> CreateOutputMixer(const AudioInterface::Services& services,
+                                                AudioBackend& backend, tWaveDeviceEnum& outputs) {
+    if (services.cardMixer)
+        return std::make_unique<tWaveOutMixer>(services.log, services.hub, outputs);
+    return std::make_unique<tSessionVolumeMixer>(services.log, backend, outputs);
+}
+
 }  // namespace
 
 AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink,
@@ -27,12 +48,15 @@ AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink
       log_(services.log),
       inputs_(backend, Dir::Capture),
       outputs_(backend, Dir::Render),
-      inputMixer_(log_, backend, inputs_),
-      outputMixer_(log_, backend, outputs_),
-      gains_(log_, inputMixer_, outputMixer_),
+      inputMixer_(CreateInputMixer(services, backend, inputs_)),
+      outputMixer_(CreateOutputMixer(services, backend, outputs_)),
+      route_(log_, *inputMixer_, *outputMixer_,
+             [this](RecordingLine line) { Raise(kRecordingLineValue, uint32_t(line)); }),
+      advControls_(log_),
+      gains_(log_, *inputMixer_, *outputMixer_),
       device_(log_, backend, inputs_, outputs_),
       wrapper_(log_, device_, sink, clock) {
-    recordingLine_ = inputMixer_.GetLineType();
+    LoadAdvControls();
     bool changed;
     outputs_.Refresh();
     inputs_.Refresh();
@@ -96,14 +120,14 @@ void AudioInterface::Close() {
 }
 
 int32_t AudioInterface::OpenCapture() {
-    RefreshRecordingLine();
+    route_.OnCaptureStopping();
     wrapper_.StopCapture();
     if (captureMode_ == CaptureMode::None) return kDeviceOk;
 
     const bool isFirst = TakeInputLock();
     int32_t result = wrapper_.OpenCapture(params_);
     if (result == kDeviceOk) {
-        if (const int32_t error = inputMixer_.Open()) {
+        if (const int32_t error = inputMixer_->Open()) {
             LogPrintfSafe(log_, kLogWarnings, "AudioDevWrap: can't open input mixer; err=%d",
                           error);
         }
@@ -118,7 +142,7 @@ int32_t AudioInterface::OpenCapture() {
 int32_t AudioInterface::OpenRender() {
     wrapper_.StopRender();
     if (const int32_t result = wrapper_.OpenRender(params_)) return result;
-    if (const int32_t error = outputMixer_.Open()) {
+    if (const int32_t error = outputMixer_->Open()) {
         LogPrintfSafe(log_, kLogWarnings, "AudioDevWrap: can't open output mixer; err=%d", error);
     }
     return kDeviceOk;
@@ -131,13 +155,14 @@ int32_t AudioInterface::StartDevices() {
         CloseDevices();
         return result;
     }
-    RefreshRecordingLine();
+    if (IsCaptureOpen()) route_.OnCaptureStarted();
+    LoadAdvControls();
     gains_.Start();
     return kDeviceOk;
 }
 
 void AudioInterface::CloseDevices() {
-    RefreshRecordingLine();
+    route_.OnCaptureStopping();
     gains_.Stop();
     wrapper_.StopRender();
     wrapper_.StopCapture();
@@ -155,7 +180,7 @@ bool AudioInterface::OpenMicrophone() {
 void AudioInterface::CloseMicrophone() {
     const tLockGuard guardA(lockA_);
     const tLockGuard guardB(lockB_);
-    RefreshRecordingLine();
+    route_.OnCaptureStopping();
     wrapper_.StopCapture();
     captureMode_ = CaptureMode::Optional;
 }
@@ -166,34 +191,38 @@ bool AudioInterface::TakeInputLock() {
 }
 
 int32_t AudioInterface::SetInputDeviceName(const char* name) {
-    const tLockGuard guard(lockA_);
-    gains_.Enable(false);
-    const int32_t result = SelectInput(name);
-    gains_.Enable(true);
-    return result;
+    return SwitchDevice([&] { return SelectInput(name); });
 }
 
 int32_t AudioInterface::SetOutputDeviceName(const char* name) {
-    const tLockGuard guard(lockA_);
+    return SwitchDevice([&] { return SelectOutput(name); });
+}
+
+template <class Select>
+int32_t AudioInterface::SwitchDevice(Select select) {
+    const tLockGuard guardA(lockA_);
     gains_.Enable(false);
-    const int32_t result = SelectOutput(name);
+    int32_t result;
+    {
+        const tLockGuard guardB(lockB_);
+        route_.BeginDeviceChange();
+        result = select();
+        route_.EndDeviceChange(IsCaptureOpen());
+    }
     gains_.Enable(true);
     return result;
 }
 
 int32_t AudioInterface::SelectInput(const char* name) {
-    const tLockGuard guard(lockB_);
     if (!inputs_.SetDeviceName(name)) return kDeviceBadParameter;
-    if (const int32_t result = inputMixer_.Open()) return result;
-    const int32_t result = IsCaptureOpen() ? OpenCapture() : kDeviceOk;
-    RefreshRecordingLine();
-    return result;
+    LoadAdvControls();
+    if (const int32_t result = inputMixer_->Open()) return result;
+    return IsCaptureOpen() ? OpenCapture() : kDeviceOk;
 }
 
 int32_t AudioInterface::SelectOutput(const char* name) {
-    const tLockGuard guard(lockB_);
     if (!outputs_.SetDeviceName(name)) return kDeviceBadParameter;
-    if (const int32_t result = outputMixer_.Open()) return result;
+    if (const int32_t result = outputMixer_->Open()) return result;
     return IsRenderOpen() ? OpenRender() : kDeviceOk;
 }
 
@@ -218,7 +247,7 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
     int32_t result = kDeviceOk;
     flags = 0;
     if (const uint32_t entries = EnumInputDeviceNames(0, nullptr, 0)) {
-        flags |= kHasInput | kHasInputVolume;
+        flags |= kHasInput;
         if (!IsCaptureOpen()) {
             DeviceLock test;
             if (backend_.LocksInputs() &&
@@ -235,12 +264,38 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
         }
     }
     if (const uint32_t entries = EnumOutputDeviceNames(0, nullptr, 0)) {
-        flags |= kHasOutput | kHasOutputVolume;
+        flags |= kHasOutput;
         if (entries > 2) flags |= kHasOtherOutput;
         if (flags & kHasInput) flags |= kHasBothDirections;
     }
-    if (inputMixer_.GetLineType() == RecordingLine::LineIn) flags |= kHasLineIn;
+    flags |= GetMixerCapabilities();
     return result;
+}
+
+uint32_t AudioInterface::GetMixerCapabilities() {
+    const tLockGuard guard(lockB_);
+    uint32_t flags = 0;
+    const auto add = [&](uint32_t flag, bool holds) { flags |= holds ? flag : 0; };
+    const auto isAudible = [&](RecordingLine line) {
+        const tMixerLine* const played = outputMixer_->GetPlaybackLine(line);
+        uint32_t mute;
+        return played && played->mute.Get(mute) == kDeviceOk && !mute;
+    };
+    const bool hasInput = EnumInputDeviceNames(0, nullptr, 0) > 0;
+    const bool hasOutput = EnumOutputDeviceNames(0, nullptr, 0) > 0;
+    add(kHasInputVolume, hasInput && inputMixer_->HasVolumeControl());
+    add(kHasOutputVolume, hasOutput && outputMixer_->HasVolumeControl());
+    add(kMicAudible, hasInput && hasOutput && isAudible(RecordingLine::Microphone));
+    add(kLineInAudible, hasInput && hasOutput && isAudible(RecordingLine::LineIn));
+    add(kHasLineIn, inputMixer_->GetLineIndex(RecordingLine::LineIn) >= 0);
+    add(kHasStereoMix, inputMixer_->GetStereoMixIndex() >= 0);
+    uint32_t boost;
+    if (const auto index = advControls_.FindMicBoost();
+        index && advControls_.GetValue(*index, boost)) {
+        add(kHasMicBoost, true);
+        add(kMicBoostOn, boost != 0);
+    }
+    return flags;
 }
 
 bool AudioInterface::HasOtherUsableInput(const std::string& thisId) {
@@ -251,23 +306,53 @@ bool AudioInterface::HasOtherUsableInput(const std::string& thisId) {
 
 uint32_t AudioInterface::GetRecordingLine() {
     const tLockGuard guard(lockB_);
-    return uint32_t(RefreshRecordingLine());
+    return uint32_t(route_.GetRecordingLine());
 }
 
 bool AudioInterface::SetRecordingLine(uint32_t type) {
     const tLockGuard guard(lockB_);
-    return type != uint32_t(RecordingLine::Other) && RefreshRecordingLine() == RecordingLine(type);
+    return route_.SetRecordingLine(RecordingLine(type));
+}
+
+bool AudioInterface::GetStereoMixMode(bool& active) {
+    const tLockGuard guard(lockB_);
+    return route_.GetStereoMixMode(active);
 }
 
 bool AudioInterface::SetStereoMixMode(bool enable) {
-    if (enable) LogPrintfSafe(log_, kLogErrors, "AudioInterface: Stereo mix not availiable");
-    return !enable;
+    const tLockGuard guard(lockB_);
+    return route_.SetStereoMixMode(enable);
 }
 
-RecordingLine AudioInterface::RefreshRecordingLine() {
-    const RecordingLine line = inputMixer_.GetLineType();
-    if (std::exchange(recordingLine_, line) != line) Raise(kRecordingLineValue, uint32_t(line));
-    return line;
+void AudioInterface::LoadAdvControls() {
+    if (!services_.cardMixer) return;
+    const auto device = inputs_.GetDeviceOrDefault();
+    advControls_.Load(device ? device->card : "");
+}
+
+uint32_t AudioInterface::GetAdvControlCount(uint32_t kind) const {
+    return kind == kInputControls ? advControls_.GetCount() : 0;
+}
+
+uint32_t AudioInterface::GetAdvControlName(uint32_t kind, uint32_t index, char* buffer,
+                                           uint32_t size) const {
+    return kind == kInputControls ? advControls_.GetName(index, buffer, size) : 0;
+}
+
+bool AudioInterface::GetAdvControlValue(uint32_t kind, uint32_t index, uint32_t* value) const {
+    return kind == kInputControls && advControls_.GetValue(index, *value);
+}
+
+bool AudioInterface::SetAdvControlValue(uint32_t kind, uint32_t index, uint32_t value) {
+    return kind == kInputControls && advControls_.SetValue(index, value);
+}
+
+bool AudioInterface::FindMicBoostControl(uint32_t* kind, uint32_t* index) const {
+    const auto found = advControls_.FindMicBoost();
+    if (!found) return false;
+    *kind = kInputControls;
+    *index = *found;
+    return true;
 }
 
 void AudioInterface::Raise(AudioDeviceEventCode code) {
@@ -297,15 +382,20 @@ void AudioInterface::OnMessage(uint32_t message, uintptr_t token, uintptr_t cont
     if (message != kMixerControlChange) return CheckLater(500);
 
     const tLockGuard guard(lockB_);
-    if (token == inputMixer_.GetHandle()) {
-        RefreshRecordingLine();
+    if (token == inputMixer_->GetHandle()) {
+        route_.Follow();
         uint16_t volume;
-        if (inputMixer_.OnControlChange(uint32_t(control), volume)) Raise(kMicVolumeValue, volume);
-    } else if (token == outputMixer_.GetHandle()) {
+        uint32_t boost;
+        if (inputMixer_->OnControlChange(uint32_t(control), volume)) {
+            Raise(kMicVolumeValue, volume);
+        } else if (advControls_.IsBoostChange(uint32_t(control), boost)) {
+            Raise(kMicBoostValue, boost);
+        }
+    } else if (token == outputMixer_->GetHandle()) {
         uint32_t value = 0;
-        const auto change = outputMixer_.OnControlChange(uint32_t(control), value);
-        if (change == tSessionVolumeMixer::Change::Volume) Raise(kSpeakerVolumeValue, value);
-        if (change == tSessionVolumeMixer::Change::Mute) Raise(kSpeakerMuteValue, value);
+        const auto change = outputMixer_->OnControlChange(uint32_t(control), value);
+        if (change == tOutputMixer::Change::Volume) Raise(kSpeakerVolumeValue, value);
+        if (change == tOutputMixer::Change::Mute) Raise(kSpeakerMuteValue, value);
     }
 }
 

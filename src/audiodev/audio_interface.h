@@ -2,14 +2,16 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 
+#include "audiodev/audio_adv_controls.h"
 #include "audiodev/audio_device_params.h"
 #include "audiodev/audio_device_wrapper.h"
 #include "audiodev/audio_interface_sink.h"
-#include "audiodev/endpoint_volume_mixer.h"
+#include "audiodev/audio_mixer.h"
 #include "audiodev/gain_thread.h"
-#include "audiodev/session_volume_mixer.h"
+#include "audiodev/recording_route.h"
 #include "audiodev/wave_audio_device_interface.h"
 #include "audiodev/wave_device_enum.h"
 #include "base/log.h"
@@ -41,6 +43,7 @@ enum MixerValueKind : uint32_t {
     kSpeakerMuteValue = 2,
     kSpeakerVolumeValue = 3,
     kMicVolumeValue = 4,
+    kMicBoostValue = 5,
 };
 
 enum DeviceCapability : uint32_t {
@@ -52,8 +55,13 @@ enum DeviceCapability : uint32_t {
     kHasOutput = 0x100,
     kHasOtherOutput = 0x200,
     kHasOutputVolume = 0x400,
+    kMicAudible = 0x10000,  // in the speaker, without the engine
+    kLineInAudible = 0x20000,
     kHasLineIn = 0x80000,
+    kHasStereoMix = 0x100000,
     kHasBothDirections = 0x600000,
+    kHasMicBoost = 0x800000,
+    kMicBoostOn = 0x1000000,
 };
 
 enum class CaptureMode : uint32_t {
@@ -72,6 +80,7 @@ public:
         tiNotificationPost* events = nullptr;
         tiTimers* timers = nullptr;
         tMessageHub* hub = nullptr;
+        bool cardMixer = false;  // the sound card's own mixer instead of the sound system's volumes
     };
 
     AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink, const Services& services,
@@ -156,22 +165,20 @@ public:
     // There is one kind of device interface, 1.
     uint32_t GetInterfaceType() const { return 1; }
 
-    // Line types: 0 other, 1 microphone, 2 line in. Devices here have one line each and no stereo
-    // mix.
+    // What the input device records: 0 another line, 1 the microphone, 2 line in; and whether it
+    // records what the speaker plays instead. Only card mixers have a choice.
     uint32_t GetRecordingLine();
-    bool SetRecordingLine(uint32_t type);  // only the line that there is
-    bool GetStereoMixMode(bool& active) const {
-        active = false;
-        return false;
-    }
+    bool SetRecordingLine(uint32_t type);
+    bool GetStereoMixMode(bool& active);  // false without a stereo mix
     bool SetStereoMixMode(bool enable);
 
-    // The sound systems that are served have no such switches, nor a microphone boost among them.
-    uint32_t GetAdvControlCount(uint32_t) const { return 0; }
-    uint32_t GetAdvControlName(uint32_t, uint32_t, char*, uint32_t) const { return 0; }
-    bool GetAdvControlValue(uint32_t, uint32_t, uint32_t*) const { return false; }
-    bool SetAdvControlValue(uint32_t, uint32_t, uint32_t) { return false; }
-    bool FindMicBoostControl(uint32_t*, uint32_t*) const { return false; }
+    // Further switches of the microphone, which only card mixers have. Kind 2 is the input side;
+    // the output side, 1, has none.
+    uint32_t GetAdvControlCount(uint32_t kind) const;
+    uint32_t GetAdvControlName(uint32_t kind, uint32_t index, char* buffer, uint32_t size) const;
+    bool GetAdvControlValue(uint32_t kind, uint32_t index, uint32_t* value) const;
+    bool SetAdvControlValue(uint32_t kind, uint32_t index, uint32_t value);
+    bool FindMicBoostControl(uint32_t* kind, uint32_t* index) const;
 
 private:
     // Raises its event once when a side has failed 10 times in a row, and again much later.
@@ -184,12 +191,15 @@ private:
     int32_t OpenRender();
     int32_t StartDevices();
     void CloseDevices();
+    template <class Select>
+    int32_t SwitchDevice(Select select);
     int32_t SelectInput(const char* name);
     int32_t SelectOutput(const char* name);
     bool TakeInputLock();
     bool HasOtherUsableInput(const std::string& thisId);
 
-    RecordingLine RefreshRecordingLine();
+    void LoadAdvControls();
+    uint32_t GetMixerCapabilities();
     std::string CheckDefaultDevice(tWaveDeviceEnum& devices, const char* direction);
     void CheckDeviceLists();
     void CheckLater(uint32_t delayMs);
@@ -211,7 +221,6 @@ private:
     mutable tLock lockB_{LockRank::DeviceB, "devices B"};
     tAudioDeviceParams params_;
     CaptureMode captureMode_ = CaptureMode::Required;
-    RecordingLine recordingLine_ = RecordingLine::Other;
     DeviceLock inputLock_;
     Failures captureFailures_;  // the audio thread's
     Failures renderFailures_;
@@ -221,8 +230,10 @@ private:
 
     tWaveDeviceEnum inputs_;
     tWaveDeviceEnum outputs_;
-    tEndpointVolumeMixer inputMixer_;
-    tSessionVolumeMixer outputMixer_;
+    const std::unique_ptr<tInputMixer> inputMixer_;
+    const std::unique_ptr<tOutputMixer> outputMixer_;
+    tRecordingRoute route_;
+    AudioAdvControls advControls_;
     tGainThread gains_;
     tiWaveAudioDeviceInterface device_;
     tAudioDeviceWrapper wrapper_;

@@ -6,9 +6,10 @@ uint32_t GetMixerToken(const VolumeTarget& target) {
     return uint32_t(std::hash<std::string>{}(target.captureId)) | 1;
 }
 
-tEndpointMixerDevice::tEndpointMixerDevice(tLog* log, AudioBackend& backend,
-                                           tWaveDeviceEnum& devices, int32_t missing,
-                                           const char* interfaceName)
+template <class Mixer>
+tEndpointMixerDevice<Mixer>::tEndpointMixerDevice(tLog* log, AudioBackend& backend,
+                                                  tWaveDeviceEnum& devices, int32_t missing,
+                                                  const char* interfaceName)
     : log_(log),
       backend_(backend),
       devices_(devices),
@@ -16,7 +17,8 @@ tEndpointMixerDevice::tEndpointMixerDevice(tLog* log, AudioBackend& backend,
       interfaceName_(interfaceName),
       lock_(LockRank::VolumeMixers, interfaceName) {}
 
-int32_t tEndpointMixerDevice::Open() {
+template <class Mixer>
+int32_t tEndpointMixerDevice<Mixer>::Open() {
     const tLockGuard guard(lock_);
     const auto device = devices_.GetDeviceOrDefault();
     isOpen_ = device.has_value();
@@ -30,42 +32,52 @@ int32_t tEndpointMixerDevice::Open() {
     return kDeviceOk;
 }
 
-uint32_t tEndpointMixerDevice::GetHandle() const {
+template <class Mixer>
+uint32_t tEndpointMixerDevice<Mixer>::GetHandle() const {
     const tLockGuard guard(lock_);
     return isOpen_ ? GetMixerToken(target_) : 0;
 }
 
-uint32_t tEndpointMixerDevice::GetFormFactor() const {
+template <class Mixer>
+uint32_t tEndpointMixerDevice<Mixer>::GetFormFactor() const {
     const tLockGuard guard(lock_);
     return formFactor_;
 }
 
-int32_t tEndpointMixerDevice::Check(bool done, const char* method) const {
+template <class Mixer>
+int32_t tEndpointMixerDevice<Mixer>::Check(bool done, const char* method) const {
     if (done) return kDeviceOk;
     LogPrintfSafe(log_, kLogErrors, "%s::%s failed", interfaceName_, method);
     return kDeviceFailed;
 }
 
-int32_t tEndpointMixerDevice::GetVolume(uint16_t& volume) const {
+template <class Mixer>
+int32_t tEndpointMixerDevice<Mixer>::GetVolume(uint16_t& volume) const {
     const tLockGuard guard(lock_);
     bool mute;
     return isOpen_ ? Check(backend_.GetVolume(target_, volume, mute), "GetVolume")
                    : kDeviceNoControl;
 }
 
-int32_t tEndpointMixerDevice::SetVolume(uint32_t volume) {
+template <class Mixer>
+int32_t tEndpointMixerDevice<Mixer>::SetVolume(uint32_t volume) {
     const tLockGuard guard(lock_);
     return isOpen_ ? Check(backend_.SetVolume(target_, uint16_t(volume)), "SetVolume")
                    : kDeviceNoControl;
 }
 
-int32_t tEndpointMixerDevice::GetMute(bool& mute) const {
+template <class Mixer>
+int32_t tEndpointMixerDevice<Mixer>::GetMute(bool& mute) const {
     const tLockGuard guard(lock_);
     uint16_t volume;
     return isOpen_ ? Check(backend_.GetVolume(target_, volume, mute), "GetMute") : kDeviceNoControl;
 }
 
-int32_t tEndpointMixerDevice::SetMute(bool mute) {
+template <class Mixer>
+int32_t tEndpointMixerDevice<Mixer>::SetMute(bool mute) {
     const tLockGuard guard(lock_);
     return isOpen_ ? Check(backend_.SetMute(target_, mute), "SetMute") : kDeviceNoControl;
 }
+
+template class tEndpointMixerDevice<tInputMixer>;
+template class tEndpointMixerDevice<tOutputMixer>;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audiodev/audio_device_params.h"
+#include "audiodev/audio_mixer.h"
 #include "audiodev/wave_device_enum.h"
 #include "base/log.h"
 #include "platform/audio/audio.h"
@@ -12,19 +13,18 @@ enum MixerControl : uint32_t { kVolumeControl = 170, kMuteControl = 187 };
 // Stands for a volume in messages; never 0.
 uint32_t GetMixerToken(const VolumeTarget& target);
 
-// The volume and mute that belong to the selected device of one direction. Any thread.
-class tEndpointMixerDevice {
+// The sound system's volume and mute of the selected device. `Mixer` is tInputMixer or
+// tOutputMixer.
+template <class Mixer>
+class tEndpointMixerDevice : public Mixer {
 public:
-    virtual ~tEndpointMixerDevice() = default;
-
-    // Again after each selection. `missing` of the constructor when there is no device.
-    int32_t Open();
-
-    uint32_t GetHandle() const;  // its token; 0 while there is no device
-    int32_t GetVolume(uint16_t& volume) const;
-    int32_t SetVolume(uint32_t volume);  // the low 16 bits
-    int32_t GetMute(bool& mute) const;
-    int32_t SetMute(bool mute);
+    int32_t Open() final;  // `missing` of the constructor when there is no device
+    uint32_t GetHandle() const final;
+    bool HasVolumeControl() const final { return true; }
+    int32_t GetVolume(uint16_t& volume) const final;
+    int32_t SetVolume(uint32_t volume) final;
+    int32_t GetMute(bool& mute) const final;
+    int32_t SetMute(bool mute) final;
 
 protected:
     tEndpointMixerDevice(tLog* log, AudioBackend& backend, tWaveDeviceEnum& devices,

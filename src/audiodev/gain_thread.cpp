@@ -1,8 +1,16 @@
 #include "audiodev/gain_thread.h"
 
+#include "audiodev/audio_device_params.h"
+#include "platform/clock.h"
 #include "platform/periodic_timer.h"
 
-tGainThread::tGainThread(tLog* log, tEndpointVolumeMixer& input, tSessionVolumeMixer& output)
+namespace {
+
+constexpr uint32_t kSourceRefreshMs = 300;
+
+}  // namespace
+
+tGainThread::tGainThread(tLog* log, tInputMixer& input, tOutputMixer& output)
     : tThread("gains", LockRank::GainValues), log_(log), input_(input), output_(output) {}
 
 tGainThread::~tGainThread() {
@@ -53,7 +61,16 @@ void tGainThread::Set(Gain& gain, uint32_t value) {
     if (!cached_) WriteMixer(gain, value);
 }
 
-bool tGainThread::ReadMixer(const Gain& gain, uint32_t& value) const {
+// The microphone's volume is that of the recording source, which the user may exchange.
+void tGainThread::RefreshSource() {
+    const uint32_t now = Clock::System().TickMs();
+    if (now - sourceRefreshed_ < kSourceRefreshMs) return;
+    sourceRefreshed_ = now;
+    input_.RefreshSelectedSource();
+}
+
+bool tGainThread::ReadMixer(const Gain& gain, uint32_t& value) {
+    if (gain.kind == Gain::Kind::Mic) RefreshSource();
     uint16_t volume = 0;
     bool mute = false;
     const int32_t result = gain.kind == Gain::Kind::Mic       ? input_.GetVolume(volume)
@@ -66,6 +83,7 @@ bool tGainThread::ReadMixer(const Gain& gain, uint32_t& value) const {
 void tGainThread::WriteMixer(const Gain& gain, uint32_t value) {
     switch (gain.kind) {
         case Gain::Kind::Mic:
+            RefreshSource();
             input_.SetVolume(value);
             break;
         case Gain::Kind::Speaker:
@@ -84,9 +102,10 @@ void tGainThread::Follow(Gain& gain) {
     if (gain.pending) {
         gain.pending = false;
         WriteMixer(gain, gain.value);
-    } else if (ReadMixer(gain, gain.value)) {
-        gain.known = true;
+        return;
     }
+    if (gain.kind == Gain::Kind::Speaker) output_.LevelVolumes(uint16_t(gain.value));
+    if (ReadMixer(gain, gain.value)) gain.known = true;
 }
 
 void tGainThread::ThreadProc() {

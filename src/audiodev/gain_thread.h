@@ -2,8 +2,7 @@
 
 #include <cstdint>
 
-#include "audiodev/endpoint_volume_mixer.h"
-#include "audiodev/session_volume_mixer.h"
+#include "audiodev/audio_mixer.h"
 #include "base/log.h"
 #include "platform/thread.h"
 
@@ -11,7 +10,7 @@
 // what the user moves in the system's own controls shows up within 50 ms. Any thread.
 class tGainThread final : private tThread {
 public:
-    tGainThread(tLog* log, tEndpointVolumeMixer& input, tSessionVolumeMixer& output);
+    tGainThread(tLog* log, tInputMixer& input, tOutputMixer& output);
     ~tGainThread() override;
 
     uint16_t GetMicGain() { return uint16_t(Get(mic_)); }
@@ -36,20 +35,22 @@ private:
 
     uint32_t Get(Gain& gain);
     void Set(Gain& gain, uint32_t value);
-    bool ReadMixer(const Gain& gain, uint32_t& value) const;
+    bool ReadMixer(const Gain& gain, uint32_t& value);
     void WriteMixer(const Gain& gain, uint32_t value);
     void Follow(Gain& gain);
+    void RefreshSource();
     void ThreadProc() override;
 
     tLog* const log_;
-    tEndpointVolumeMixer& input_;
-    tSessionVolumeMixer& output_;
+    tInputMixer& input_;
+    tOutputMixer& output_;
     tLock control_{LockRank::GainThreadControl, "gain thread"};
     bool started_ = false;
     bool enabled_ = true;
 
     tLock values_{LockRank::GainValues, "gain values"};
     bool cached_ = false;  // the thread cares for the values
+    uint32_t sourceRefreshed_ = 0;
     Gain mic_{Gain::Kind::Mic};
     Gain speaker_{Gain::Kind::Speaker};
     Gain mute_{Gain::Kind::Mute};

@@ -7,8 +7,7 @@ void tSessionVolumeMixer::OnOpened() {
     GetMute(knownMute_);
 }
 
-tSessionVolumeMixer::Change tSessionVolumeMixer::OnControlChange(uint32_t control,
-                                                                 uint32_t& value) {
+tOutputMixer::Change tSessionVolumeMixer::OnControlChange(uint32_t control, uint32_t& value) {
     const tLockGuard guard(lock_);
     uint16_t volume;
     bool mute;

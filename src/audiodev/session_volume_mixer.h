@@ -3,17 +3,14 @@
 #include "audiodev/endpoint_mixer_device.h"
 
 // The volume of what this process plays; the system's own is never touched.
-class tSessionVolumeMixer final : public tEndpointMixerDevice {
+class tSessionVolumeMixer final : public tEndpointMixerDevice<tOutputMixer> {
 public:
-    enum class Change { None, Volume, Mute };
-
     tSessionVolumeMixer(tLog* log, AudioBackend& backend, tWaveDeviceEnum& devices)
         : tEndpointMixerDevice(log, backend, devices, kDeviceNoOutput, "ISimpleAudioVolume") {
         Open();
     }
 
-    // What is different since the last call that told so. `value` is the new one.
-    Change OnControlChange(uint32_t control, uint32_t& value);
+    Change OnControlChange(uint32_t control, uint32_t& value) override;
 
 private:
     VolumeTarget TargetOf(const AudioDevice&) const override { return {}; }

@@ -59,3 +59,7 @@ std::shared_ptr<AudioBackend> OpenAudioBackend() {
     if (isVirtual) return OpenVirtual(settings);
     return std::make_shared<PulseAudio>();
 }
+
+bool WantsCardMixer() {
+    return Variable("ZEL_MIXER") == "card";
+}

@@ -14,6 +14,7 @@ struct AudioDevice {
     std::string path;  // how it is attached: "\\?\usb#vid_046d&pid_0a44#...", may be empty
     uint32_t formFactor = 10;
     uint32_t nativeRate = 48000;
+    std::string card = {};  // the sound card whose mixer it has, see CardMixer; often empty
 };
 
 // What AudioDevice::formFactor may say.
@@ -102,3 +103,6 @@ public:
 // ZEL_VIRTUAL_SPEAKER or ZEL_VIRTUAL_ECHO take the virtual one, else it is the sound server. Never
 // null; without a sound server it has no devices until one comes.
 std::shared_ptr<AudioBackend> OpenAudioBackend();
+
+// ZEL_MIXER=card: volumes and recording sources are those of the sound card's own mixer.
+bool WantsCardMixer();

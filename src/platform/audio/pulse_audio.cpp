@@ -200,6 +200,8 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     device.info.path = MakePath(info.proplist, info.name);
     device.info.formFactor = FindFormFactor(info.proplist, info.active_port);
     device.info.nativeRate = info.sample_spec.rate;
+    const std::string card = Property(info.proplist, "alsa.card");
+    if (!card.empty()) device.info.card = "hw:" + card;
     device.channels = info.volume.channels;
     device.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
     device.mute = info.mute;
