@@ -178,7 +178,10 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
     }
     if (params.rate) {
         FrameRate rate{params.rate->numerator, std::max(params.rate->denominator, 1u)};
-        if (rate.numerator == 0) rate = tCaptureSettings::kUsualRate;
+        if (rate.numerator == 0) {
+            if (source_ == &inputCallback_) return ZEL_INVALID;
+            rate = tCaptureSettings::kUsualRate;
+        }
         const FrameRate& old = settings_.rate;
         if (!IsSameFrameRate(rate.numerator, rate.denominator, old.numerator, old.denominator))
             wanted.rate = rate;

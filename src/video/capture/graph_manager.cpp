@@ -12,17 +12,15 @@ uint32_t CGraphManager::CaptureGraphOpen(const std::string& id, const tCaptureSe
     const tLogScope scope(&log_, kLogFull, "CGraphManager::CaptureGraphOpen");
     CaptureGraphClose();
     camera_ = cameras_.Open(id);
-    uint32_t result = ZEL_NO_CAMERA;
     if (!camera_) {
         log_.Print(kLogErrors, "Can't load camera driver in Capture Graph");
-    } else if (SelectCaptureParams(settings) != ZEL_OK) {
-        log_.Print(kLogErrors, "Can't set capture format");
-    } else if (!CameraIsAvailable()) {
-        log_.Print(kLogErrors, "Camera is not available");
-        result = ZEL_NO_CAPTURE;
-    } else {
-        return ZEL_OK;
+        return ZEL_NO_CAMERA;
     }
+    uint32_t result = SelectCaptureParams(settings);
+    if (result == ZEL_FAILED) result = ZEL_NO_CAMERA;
+    if (result == ZEL_OK && !CameraIsAvailable()) result = ZEL_NO_CAPTURE;
+    if (result == ZEL_OK) return ZEL_OK;
+    log_.Print(kLogErrors, "Camera is not available");
     camera_.reset();
     return result;
 }
@@ -80,11 +78,13 @@ uint32_t CGraphManager::SelectCaptureParams(const tCaptureSettings& wanted) {
         return ZEL_FAILED;
     }
     const CameraMode& mode = modes[*best];
-    uint32_t interval = SelectFrameDuration(mode, wanted.rate);
-    if (!renderer_.SetFormats({mode.width, mode.height, mode.format, {}}, format) ||
-        camera_->SetMode(*best, interval) != CameraError::None) {
-        log_.Print(kLogErrors, "Can't set selected format");
+    if (!renderer_.SetFormats({mode.width, mode.height, mode.format, {}}, format))
         return ZEL_FAILED;
+    uint32_t interval = SelectFrameDuration(mode, wanted.rate);
+    const CameraError error = camera_->SetMode(*best, interval);
+    if (error != CameraError::None) {
+        log_.Print(kLogErrors, "Can't set selected format");
+        return error == CameraError::Busy ? ZEL_NO_CAPTURE : ZEL_FAILED;
     }
     settings_ = wanted;
     rate_ = FrameDurationToRate(interval);

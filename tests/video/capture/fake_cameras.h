@@ -11,7 +11,7 @@ public:
     struct State {
         std::string name;
         std::vector<CameraMode> modes;
-        bool busy = false;
+        enum { Free, RefusesModes, RefusesToStart } use = Free;  // by another program
         bool lost = false;
         Camera::Sink sink{};
         size_t mode = 0;
@@ -43,12 +43,13 @@ private:
         explicit Opened(std::shared_ptr<State> of) : state(std::move(of)) {}
         const std::vector<CameraMode>& Modes() const override { return state->modes; }
         CameraError SetMode(size_t mode, uint32_t& interval) override {
+            if (state->use == State::RefusesModes) return CameraError::Busy;
             state->mode = mode;
             state->interval = interval;
             return CameraError::None;
         }
         CameraError Start(Sink sink) override {
-            if (state->busy) return CameraError::Busy;
+            if (state->use == State::RefusesToStart) return CameraError::Busy;
             state->sink = std::move(sink);
             return CameraError::None;
         }
