@@ -6,6 +6,7 @@
 #include "dsp/pitch_concealer.h"
 #include "dsp/resampler.h"
 #include "dsp/sample_convert.h"
+#include "support/two_filter_resampler.h"
 
 // Each round handles 10 ms of sound.
 
@@ -30,6 +31,14 @@ BENCHMARK(Resample)
     ->Args({48000, 16000})
     ->Args({16000, 48000})
     ->Args({44100, 16000});
+
+// What folding both filters of the way down into one saves: compare with Resample/48000/16000.
+void ResampleByTwoFilters(benchmark::State& state) {
+    TwoFilterResampler resampler(48000, 16000);
+    const std::vector<float> in(480, 0.3f);
+    for (auto _ : state) benchmark::DoNotOptimize(resampler.Process(in));
+}
+BENCHMARK(ResampleByTwoFilters);
 
 void FloatToInt16(benchmark::State& state) {
     const std::vector<float> in(480, 0.3f);

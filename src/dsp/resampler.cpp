@@ -1,39 +1,14 @@
 #include "dsp/resampler.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
-#include <numbers>
 #include <numeric>
 #include <utility>
-#include <vector>
 
 #include "dsp/dot.h"
 #include "platform/lock.h"
 
 namespace {
-
-constexpr double kKaiserBeta = 2.5 * std::numbers::pi;
-
-double Bessel0(double x) {
-    double sum = 1.0, term = 1.0;
-    for (int k = 1; term > 1e-6; ++k) {
-        const double factor = x / 2 / k;
-        term *= factor * factor;
-        sum += term;
-    }
-    return sum;
-}
-
-// `position` runs from -1 to 1 over the window.
-double KaiserWindow(double position) {
-    static const double scale = Bessel0(kKaiserBeta);
-    return Bessel0(kKaiserBeta * std::sqrt(std::max(0.0, 1.0 - position * position))) / scale;
-}
-
-double Sinc(double x) {
-    return std::sin(x) / x;
-}
 
 constexpr float kFullScale = 32767.0f;
 
@@ -57,47 +32,18 @@ int16_t FromFloat<int16_t>(float value) {
 
 }  // namespace
 
-struct tResampler::tFilters {
-    tFilters(uint32_t decimation, uint32_t interpolation);
-
-    std::vector<float> phases;  // for each position between two input samples, its taps
-    std::array<float, kAntiAliasTaps> antiAlias{};
-};
-
-tResampler::tFilters::tFilters(uint32_t decimation, uint32_t interpolation)
-    : phases(size_t{interpolation} * kPhaseTaps) {
-    const double cutoff = std::numbers::pi / std::max(decimation, interpolation);
-    const double gain = interpolation < decimation ? double(interpolation) / decimation : 1.0;
-    const size_t length = phases.size();
-    const double half = double(length) / 2;
-    for (size_t j = 0; j < length; ++j) {
-        const double t = double(j) - half + 0.5;
-        phases[j % interpolation * kPhaseTaps + j / interpolation] =
-            float(gain * Sinc(cutoff * t) * KaiserWindow(t / half));
-    }
-    if (interpolation >= decimation) return;
-
-    const double ratio = double(decimation) / interpolation;
-    const double width = (0.0315 * ratio + 0.988) * ratio;
-    for (size_t i = 0; i < kAntiAliasTaps; ++i) {
-        const double t = double(i) - kAntiAliasTaps / 2 + 0.5;
-        antiAlias[i] = float(Sinc(std::numbers::pi * t / width) / width *
-                             KaiserWindow(t / (kAntiAliasTaps / 2)));
-    }
-}
-
-std::shared_ptr<const tResampler::tFilters> tResampler::GetFilters(uint32_t decimation,
-                                                                   uint32_t interpolation) {
+std::shared_ptr<const tResamplerFilters> tResampler::GetFilters(uint32_t decimation,
+                                                                uint32_t interpolation) {
     struct tRegistry {
         tLock lock{LockRank::ResamplerTables, "resampler tables"};
-        std::map<std::pair<uint32_t, uint32_t>, std::weak_ptr<const tFilters>> entries;
+        std::map<std::pair<uint32_t, uint32_t>, std::weak_ptr<const tResamplerFilters>> entries;
     };
     static auto& registry = *new tRegistry;  // outlives threads that still run at exit
 
     tLockGuard guard(registry.lock);
     auto& entry = registry.entries[{decimation, interpolation}];
-    std::shared_ptr<const tFilters> filters = entry.lock();
-    if (!filters) entry = filters = std::make_shared<tFilters>(decimation, interpolation);
+    std::shared_ptr<const tResamplerFilters> filters = entry.lock();
+    if (!filters) entry = filters = std::make_shared<tResamplerFilters>(decimation, interpolation);
     return filters;
 }
 
@@ -115,14 +61,13 @@ tResampler::tResampler(uint32_t decimation, uint32_t interpolation)
 }
 
 void tResampler::Reset() {
-    input_ = band_ = {};
+    input_ = {};
     phase_ = interpolation_ < decimation_ ? decimation_ : 0;
 }
 
 void tResampler::CopyState(const tResampler& other) {
     if (other.filters_ != filters_) return Reset();
     input_ = other.input_;
-    band_ = other.band_;
     phase_ = other.phase_;
 }
 
@@ -144,8 +89,9 @@ size_t tResampler::Run(std::span<const Sample> in, std::span<Sample> out) {
     return interpolation_ > decimation_ ? Raise(in, out) : Lower(in, out);
 }
 
-float tResampler::Interpolate(const tHistory& history) const {
-    return Dot(filters_->phases.data() + phase_ * kPhaseTaps, history.Newest(), kPhaseTaps);
+float tResampler::Interpolate() const {
+    const std::span<const float> taps = filters_->GetTaps(phase_);
+    return Dot(taps.data(), input_.Newest(), taps.size());
 }
 
 // `phase_` is the time from the newest input sample to the next output sample.
@@ -155,7 +101,7 @@ size_t tResampler::Raise(std::span<const Sample> in, std::span<Sample> out) {
     for (const Sample sample : in) {
         input_.Push(ToFloat(sample));
         for (; phase_ < interpolation_; phase_ += decimation_)
-            if (written < out.size()) out[written++] = FromFloat<Sample>(Interpolate(input_));
+            if (written < out.size()) out[written++] = FromFloat<Sample>(Interpolate());
         phase_ -= interpolation_;
     }
     return written;
@@ -166,10 +112,9 @@ size_t tResampler::Lower(std::span<const Sample> in, std::span<Sample> out) {
     size_t written = 0;
     for (const Sample sample : in) {
         input_.Push(ToFloat(sample));
-        band_.Push(Dot(filters_->antiAlias.data(), input_.Newest(), kAntiAliasTaps));
         phase_ -= interpolation_;
         if (phase_ >= interpolation_) continue;
-        if (written < out.size()) out[written++] = FromFloat<Sample>(Interpolate(band_));
+        if (written < out.size()) out[written++] = FromFloat<Sample>(Interpolate());
         phase_ += decimation_;
     }
     return written;

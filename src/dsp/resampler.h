@@ -6,6 +6,8 @@
 #include <memory>
 #include <span>
 
+#include "dsp/resampler_filters.h"
+
 // Mono audio from one sample rate to another, by any ratio. Its owner's lock guards it; processing
 // allocates nothing. The filters of one ratio are shared by all who use it.
 class tResampler {
@@ -28,28 +30,27 @@ public:
     void CopyState(const tResampler& other);
 
 private:
-    static constexpr size_t kPhaseTaps = 48;
-    static constexpr size_t kAntiAliasTaps = 200;
-
     // The newest samples first, always in one piece: every sample is stored twice.
     class tHistory {
     public:
         void Push(float sample) {
-            position_ = (position_ == 0 ? kAntiAliasTaps : position_) - 1;
-            samples_[position_] = samples_[position_ + kAntiAliasTaps] = sample;
+            position_ = (position_ == 0 ? kLength : position_) - 1;
+            samples_[position_] = samples_[position_ + kLength] = sample;
         }
         const float* Newest() const { return samples_.data() + position_; }
 
     private:
-        std::array<float, 2 * kAntiAliasTaps> samples_{};
+        static constexpr size_t kLength = tResamplerFilters::kFoldedTaps;
+
+        std::array<float, 2 * kLength> samples_{};
         size_t position_ = 0;
     };
 
-    struct tFilters;
-    static std::shared_ptr<const tFilters> GetFilters(uint32_t decimation, uint32_t interpolation);
+    static std::shared_ptr<const tResamplerFilters> GetFilters(uint32_t decimation,
+                                                               uint32_t interpolation);
 
     tResampler(uint32_t decimation, uint32_t interpolation);
-    float Interpolate(const tHistory& history) const;
+    float Interpolate() const;
     template <typename Sample>
     size_t Run(std::span<const Sample> in, std::span<Sample> out);
     template <typename Sample>
@@ -59,8 +60,7 @@ private:
 
     const uint32_t decimation_;     // the input rate, divided by what both have in common
     const uint32_t interpolation_;  // the output rate likewise
-    std::shared_ptr<const tFilters> filters_;  // null for equal rates
+    std::shared_ptr<const tResamplerFilters> filters_;  // null for equal rates
     tHistory input_;
-    tHistory band_;  // the input without what the lower rate can't hold
     uint32_t phase_ = 0;
 };

@@ -7,6 +7,7 @@
 
 #include "base/rate_codes.h"
 #include "dsp/rate_converter.h"
+#include "support/two_filter_resampler.h"
 
 namespace {
 
@@ -64,6 +65,24 @@ TEST(Resampler, KeepsSpeechAndDropsWhatTheLowerRateCannotHold) {
         for (const int16_t x : out) power += double(x) * x;
         // Nothing but the tone: no images, no clicks between blocks.
         EXPECT_NEAR(std::sqrt(2 * power / out.size()), 16000, 200);
+    }
+}
+
+TEST(Resampler, OneFilterSoundsLikeTheTwoItIsMadeOf) {
+    const std::vector<int16_t> sine = Sine(2900, 48000, 4800);
+    std::vector<float> in(sine.size());
+    for (size_t i = 0; i < in.size(); ++i) in[i] = (sine[i] + float(i * 7919 % 8000)) / 32768;
+    struct {
+        uint32_t from, to;
+    } const ratios[] = {{48000, 16000}, {16000, 8000}, {44100, 16000}, {48000, 44100}};
+    for (const auto [from, to] : ratios) {
+        const auto resampler = tResampler::Create(from * 10, to * 10);
+        std::vector<float> out(resampler->MaxOutput(in.size()));
+        out.resize(resampler->ProcessFloat(in, out));
+        const std::vector<float> expected = TwoFilterResampler(from, to).Process(in);
+        ASSERT_EQ(out.size(), expected.size());
+        for (size_t i = 0; i < out.size(); ++i)
+            ASSERT_NEAR(out[i], expected[i], 1e-5) << from << " to " << to << ", " << i;
     }
 }
 
