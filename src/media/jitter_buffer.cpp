@@ -153,7 +153,7 @@ const RTP_Packet* tJitterBuffer::Find(uint16_t sequence) const {
     return nullptr;
 }
 
-bool tJitterBuffer::RecoverNext(uint32_t now) {
+bool tJitterBuffer::RecoverGap(uint32_t now) {
     tPacketSinkFor sink([&](RTP_Packet& rebuilt) {
         tPooledPacket packet = complete_(rebuilt);
         if (!packet || packet->source != participantId_ || packet->payloadSize == 0) return false;
@@ -162,7 +162,9 @@ bool tJitterBuffer::RecoverNext(uint32_t now) {
         CountLost(1);
         return true;
     });
-    return fec_.Recover(uint16_t(lastPlayed_ + 1), history_, queue_, sink) > 0;
+    // With nothing behind it, the gap may be as long as a group.
+    const uint32_t gap = queue_.IsEmpty() ? uint32_t{tFecScheme::kMaxData} : Gap();
+    return fec_.Recover(uint16_t(lastPlayed_ + 1), gap, history_, queue_, sink) > 0;
 }
 
 uint32_t tJitterBuffer::Span() const {

@@ -49,7 +49,7 @@ public:
     // The packet with this sequence number, if it waits.
     const RTP_Packet* Find(uint16_t sequence) const;
     // With parity packets. True when something was rebuilt.
-    bool RecoverNext(uint32_t now);
+    bool RecoverGap(uint32_t now);
 
     bool IsStarted() const { return started_; }
     bool IsEmpty() const { return queue_.IsEmpty(); }

@@ -193,7 +193,7 @@ bool tParticipantPlayout::NextFrame() {
     if (!jitter_.IsStarted()) return MayStart(buffered) && DecodeNext();
 
     if (jitter_.Gap() > 0) gapSince_ = now_;
-    if (jitter_.IsEmpty() || jitter_.Gap() > 0) jitter_.RecoverNext(now_);
+    if (jitter_.IsEmpty() || jitter_.Gap() > 0) jitter_.RecoverGap(now_);
     const RTP_Packet* const next = jitter_.Front();
     if (!next) return Conceal();
 

@@ -1,6 +1,7 @@
 #include "rtp/fec_receiver.h"
 
 #include <array>
+#include <optional>
 #include <span>
 
 namespace {
@@ -36,10 +37,28 @@ void tFecReceiver::DropOld(uint16_t missing) {
         queue_.Pop();
 }
 
-uint32_t tFecReceiver::Recover(uint16_t missing, const tRingQueue& older, const tRingQueue& newer,
-                               tiPacketSink& sink) {
-    DropOld(missing);
+const RTP_Packet* tFecReceiver::FindParity(uint16_t missing) const {
+    for (uint32_t i = 0; i < queue_.Size(); ++i)
+        if (Protects(*queue_[i], missing)) return queue_[i];
+    return nullptr;
+}
 
+uint32_t tFecReceiver::Recover(uint16_t first, uint32_t gap, const tRingQueue& older,
+                               const tRingQueue& newer, tiPacketSink& sink) {
+    DropOld(first);
+    uint32_t rebuilt = 0;
+    std::optional<uint16_t> tried;
+    for (uint32_t i = 0; i < gap; ++i) {
+        const RTP_Packet* const parity = FindParity(uint16_t(first + i));
+        if (!parity || parity->fecSnBase == tried) continue;
+        tried = parity->fecSnBase;
+        rebuilt += RecoverGroup(uint16_t(first + i), older, newer, sink);
+    }
+    return rebuilt;
+}
+
+uint32_t tFecReceiver::RecoverGroup(uint16_t missing, const tRingQueue& older,
+                                    const tRingQueue& newer, tiPacketSink& sink) {
     tSelection<tFecScheme::kMaxData> parity;
     for (uint32_t i = 0; i < queue_.Size(); ++i) {
         const RTP_Packet* const packet = queue_[i];
@@ -47,7 +66,6 @@ uint32_t tFecReceiver::Recover(uint16_t missing, const tRingQueue& older, const 
             parity.count == 0 || packet->fecSnBase == parity.packets[0]->fecSnBase;
         if (sameGroup && Protects(*packet, missing)) parity.Add(packet);
     }
-    if (parity.count == 0) return 0;
 
     tSelection<tFecScheme::kMaxData> media;
     for (const tRingQueue* ring : {&older, &newer})

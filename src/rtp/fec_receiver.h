@@ -21,15 +21,19 @@ public:
     bool IsActive(uint32_t now) const { return decoder_ && now - lastPacket_ < activeTime_; }
     uint32_t Span() const { return span_; }  // how many packets a group takes to arrive
 
-    // Rebuilds what it can of the group that holds packet `missing`, from the parity packets and
-    // those of the two rings, which are in order, the older ones first. The number rebuilt.
-    uint32_t Recover(uint16_t missing, const tRingQueue& older, const tRingQueue& newer,
+    // Rebuilds what it can of the groups in which the next `gap` packets from `first` on are
+    // missing, from the parity packets and those of the two rings, which are in order, the older
+    // ones first. The number rebuilt.
+    uint32_t Recover(uint16_t first, uint32_t gap, const tRingQueue& older, const tRingQueue& newer,
                      tiPacketSink& sink);
 
     void Reset() { queue_.Clear(); }
 
 private:
     void DropOld(uint16_t missing);
+    const RTP_Packet* FindParity(uint16_t missing) const;
+    uint32_t RecoverGroup(uint16_t missing, const tRingQueue& older, const tRingQueue& newer,
+                          tiPacketSink& sink);
 
     std::unique_ptr<tRSDecoder> decoder_;
     tRingQueue queue_;

@@ -211,6 +211,45 @@ TEST_F(DecoderTest, ALostPacketIsRebuiltBeforeItIsMissed) {
     EXPECT_EQ(Counters().rebuilt, 1u);
 }
 
+TEST_F(DecoderTest, ParityRebuildsAllThatItCanOfABurst) {
+    tParticipantParams delay;
+    delay.mask = tParticipantParams::kMinimumDelay;
+    delay.minimumDelay = 3200;
+    decoder_.SetParams(delay);
+    tRSEncoder fec;
+    fec.SetFecType({.dataCount = 4, .parityCount = 2});
+
+    // Bursts of 1 to 6 packets that begin anywhere in a group of 4+2.
+    uint32_t sent = 0, possible = 0;
+    const auto isLost = [](uint32_t packet) {
+        const uint32_t burst = packet / 31, place = packet % 31;
+        return burst > 0 && place < 1 + burst % 6;
+    };
+    const auto send = [&](const RTP_Packet& packet) {
+        if (!isLost(sent++)) decoder_.PushPacket(packet);
+        return true;
+    };
+    tPacketSinkFor parity([&](RTP_Packet& packet) {
+        packet.codecType = TAV_FEC;
+        return send(packet);
+    });
+    for (int16_t i = 1; i <= 1500; ++i) {
+        if (sent % 6 == 0) {
+            uint32_t lost = 0, voice = 0;
+            for (uint32_t k = 0; k < 6; ++k)
+                lost += isLost(sent + k), voice += k < 4 && isLost(sent + k);
+            if (lost <= 2) possible += voice;
+        }
+        const tTestPacket packet = Voice(i);
+        send(packet);
+        fec.Encode(packet, &parity);
+        Listen(1);
+    }
+    Listen(30);
+    EXPECT_GT(possible, 40u);
+    EXPECT_EQ(Counters().rebuilt, possible);
+}
+
 TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
     tRSEncoder fec;
     std::vector<int16_t> heard;

@@ -248,7 +248,7 @@ void tVideoRxBuffer::Rebuild(tiAllocator& pool, std::vector<tPooledPacket>& rebu
         if (tPooledPacket copy = CopyToPool(pool, packet)) rebuilt.push_back(std::move(copy));
         return true;
     });
-    parity_.Recover(static_cast<uint16_t>(taken_ + 1), history_, queue_, sink);
+    parity_.Recover(static_cast<uint16_t>(taken_ + 1), Gap(), history_, queue_, sink);
 }
 
 void tVideoRxBuffer::CollectRequests(std::vector<RTCP_Nack>& requests) {
