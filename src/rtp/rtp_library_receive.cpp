@@ -62,10 +62,9 @@ void BecomeDirect(RTP_Link& link, RTP_Origin origin, const RTP_Address& sender) 
 
 RTP_Error UseKnownLink(RTP_Link& link, RTP_Origin origin, const RTP_Address& sender,
                        std::string_view cname) {
+    // A mixer may name whom it likes: that gives it no say over him.
+    if (origin == RTP_Origin::Csrc) return RTP_Error::Ok;
     const RTP_Address& home = link.rtp.known ? link.rtp.address : link.rtcp.address;
-    if (origin == RTP_Origin::Csrc) {
-        return home.SameHost(sender) ? RTP_Error::Ok : RTP_Error::ThirdPartyLoop;
-    }
     const bool fromMixer = origin == RTP_Origin::Rtcp && home.SameHost(sender);
     if (link.contributorOnly && !fromMixer) {
         BecomeDirect(link, origin, sender);
@@ -212,12 +211,7 @@ RTP_Error ResolveContributors(RTP_Channel& channel, RTP_Packet& packet, const RT
         packet.csrcSources[i] = packet.source;
         if (csrc == packet.ssrc) continue;
         const RTP_Resolved found = RTP_ResolveSource(channel, csrc, RTP_Origin::Csrc, sender);
-        // A mixer names somebody who also speaks for himself: its packet is good all the same.
-        if (found.error != RTP_Error::Ok && found.error != RTP_Error::ThirdPartyLoop) {
-            return found.error;
-        }
-        packet.csrcSources[i] = 0;
-        if (found.link == nullptr) continue;
+        if (found.error != RTP_Error::Ok) return found.error;
         packet.csrcSources[i] = found.link->peer->id;
         found.link->lastActivity = channel.now;
     }

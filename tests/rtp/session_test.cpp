@@ -180,7 +180,7 @@ TEST_F(SessionTest, KnowsWhoIsHeardThroughAMixer) {
     EXPECT_EQ(a.DeliverTo(b), 2u);
     EXPECT_EQ(mixerOf(ssrcA), 0u);
     EXPECT_TRUE(Receive(b, kMixer, mixed));
-    EXPECT_EQ(mixerOf(ssrcA), 0u);
+    EXPECT_EQ(mixerOf(ssrcA), b.session.FindPeerBySSRC(0x77));
     EXPECT_EQ(mixerOf(0x88), b.session.FindPeerBySSRC(0x77));
 
     // The mixer says goodbye for itself and for those who are only heard through it.
@@ -189,6 +189,22 @@ TEST_F(SessionTest, KnowsWhoIsHeardThroughAMixer) {
         FromHex("80 C9 00 01 00 00 00 77 83 CB 00 03 00 00 00 77 00 00 00 88") + Big32(ssrcA)));
     EXPECT_EQ(b.session.GetPeerCount(), 1u);
     EXPECT_NE(b.session.FindPeerBySSRC(ssrcA), 0u);
+}
+
+TEST_F(SessionTest, KeepsWhoMovesBehindAMixer) {
+    Meet();
+    a.session.SetTransport(nullptr, false);
+    const Bytes mixed = FromHex("81 12 00 01 00 00 00 00 00 00 00 77") + Big32(ssrcA) + Bytes{1};
+    for (int second = 0; second < 60; ++second) {
+        Run(1000);
+        EXPECT_TRUE(Receive(b, kStranger, mixed));
+    }
+    tZelSdesInfo info{};
+    info.mask = ZEL_INFO_MIXER;
+    EXPECT_EQ(b.session.GetPeerInfo(b.session.FindPeerBySSRC(ssrcA), info), 0u);
+    EXPECT_EQ(info.mixer, b.session.FindPeerBySSRC(0x77));
+    Run(40'000);
+    EXPECT_EQ(b.session.GetPeerCount(), 0u);
 }
 
 TEST_F(SessionTest, TakesANewSsrcAfterACollision) {
