@@ -122,7 +122,7 @@ public:
     bool ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data);
     bool ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data);
 
-    // `remember`: keep-alive packets continue from this one.
+    // `remember`: keep-alive packets continue from this one, if it is media.
     bool SendPacket(const RTP_Packet& packet, bool remember);
     void SendKeepAlive();
     uint32_t AppRtpSend(const tZelAppRtp& packet);
@@ -250,7 +250,7 @@ private:
     void HandleApp(const RTCP_Packet& record, uint32_t now);
     void UpdatePeerText(Peer& peer, const RTCP_SdesItem& item);
 
-    bool PackAndSend(const RTP_Packet& packet, bool keep);
+    bool PackAndSend(const RTP_Packet& packet, bool keep, bool remember = false);
     bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep);
     void KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
                                uint32_t now);
@@ -318,7 +318,7 @@ private:
     tZelSenderReport lastSenderReport_{};
 
     uint16_t lastSequence_ = 0;
-    uint64_t lastTimestamp_ = 0;
+    uint32_t lastTimestamp_ = 0;  // as it went out
     SentPacket* oldestSent_ = nullptr;
     SentPacket* newestSent_ = nullptr;
     std::atomic<uint32_t> retransmitWindowMs_{1000};

@@ -25,14 +25,12 @@ struct tSession::SentPacket {
 
 bool tSession::SendPacket(const RTP_Packet& packet, bool remember) {
     tLockGuard guard(lock_);
-    if (remember) {
-        lastTimestamp_ = packet.mediaTimestamp;
-        lastSequence_ = packet.sequence;
-    }
-    return PackAndSend(packet, true);
+    // Reports and parity packets are numbered apart.
+    const bool isMedia = !packet.isFec && packet.codecType != TAV_STAT;
+    return PackAndSend(packet, true, remember && isMedia);
 }
 
-bool tSession::PackAndSend(const RTP_Packet& packet, bool keep) {
+bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {
     if (channel_ == nullptr) return false;
     const uint32_t size = RTP_WireSize(packet);
     if (wire_.size() < size + 16) wire_.resize(size + 16);
@@ -45,6 +43,10 @@ bool tSession::PackAndSend(const RTP_Packet& packet, bool keep) {
     if (!Library("RTP_MultiSessionPack",
                  [&] { return RTP_MultiSessionPack(*channel_, record, clock_.TickMs()); })) {
         return false;
+    }
+    if (remember) {
+        lastSequence_ = record.sequence;
+        lastTimestamp_ = static_cast<uint32_t>(record.rtpTimestamp);
     }
     return SendWire(std::span(wire_).first(record.packetSize), record, keep);
 }
@@ -123,17 +125,12 @@ void tSession::SendKeepAlive() {
     if (channel_ == nullptr) return;
     RTP_Packet packet;
     packet.codecType = CT_G711_ULAW;
-    packet.mediaTimestamp = packet.rtpTimestamp = lastTimestamp_;
-    packet.sequence = lastSequence_;
-    if (std::ranges::find(ownMap_, packet.codecType, &tPayloadMapEntry::codecType) !=
-        ownMap_.end()) {
-        PackAndSend(packet, false);
-        return;
-    }
-    // No map has the codec by default, and nobody is to play this.
+    const auto type = std::ranges::find(ownMap_, packet.codecType, &tPayloadMapEntry::codecType);
+    // By default no map has the codec: then the type is 0. Nobody is to play this.
     std::array<uint8_t, RTP_Packet::kHeaderSize> wire{0x80};
-    WriteBig16(&wire[2], packet.sequence);
-    WriteBig32(&wire[4], static_cast<uint32_t>(packet.rtpTimestamp));
+    if (type != ownMap_.end()) wire[1] = static_cast<uint8_t>(type - ownMap_.begin());
+    WriteBig16(&wire[2], lastSequence_);
+    WriteBig32(&wire[4], lastTimestamp_);
     WriteBig32(&wire[8], GetSSRC());
     SendWire(wire, packet, false);
 }

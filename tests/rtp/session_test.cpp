@@ -509,10 +509,17 @@ TEST_F(SessionTest, DescribesBothEnds) {
 }
 
 TEST_F(SessionTest, KeepsTheWayOpen) {
-    a.Send(CT_G729, 0x1234, 0x01020304, {1});
-    a.rtp.clear();
-    a.session.SendKeepAlive();
-    EXPECT_THAT(a.rtp, ElementsAre(FromHex("80 00 12 34 01 02 03 04") + Big32(ssrcA)));
+    const struct {
+        uint32_t codecType;
+        const char* keepAlive;
+    } cases[] = {{CT_G729, "80 00 12 34 01 02 03 04"}, {CT_ZANT_V2_5, "80 00 12 34 02 04 06 08"}};
+    for (const auto& c : cases) {
+        a.Send(c.codecType, 0x1234, 0x01020304, {1});
+        a.Send(TAV_STAT, 0, 0, {1});
+        a.rtp.clear();
+        a.session.SendKeepAlive();
+        EXPECT_THAT(a.rtp, ElementsAre(FromHex(c.keepAlive) + Big32(ssrcA)));
+    }
 }
 
 // Turns each bit, and claims a size of its own choice.
