@@ -60,7 +60,9 @@ void tSession::OnActivity(Peer& peer, uint32_t now) {
 }
 
 void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender) {
-    peer.mask |= ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
+    // The client's record has no room for an IPv6 address.
+    peer.mask |= sender.kind == RTP_Address::kIPv6 ? ZEL_INFO_PORT
+                                                   : ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
     peer.address = sender.ipv4;
     peer.port = sender.port;
 }

@@ -493,6 +493,13 @@ TEST_F(SessionTest, DescribesBothEnds) {
     EXPECT_STREQ(seen.private_value, "xyz");
     EXPECT_EQ(b.session.GetPeerInfo(0, seen), 16u);
 
+    Bytes voice = FromHex("80 12 00 01 00 00 00 00 00 00 00 99 01");
+    b.session.ReceiveRtp({RTP_Address::kIPv6, 7000, 0, {0x20, 1}}, voice);
+    seen.mask = ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
+    EXPECT_EQ(b.session.GetPeerInfo(b.session.FindPeerBySSRC(0x99), seen), 0u);
+    EXPECT_EQ(seen.mask, ZEL_INFO_PORT);
+    EXPECT_EQ(seen.port, 7000);
+
     // An empty item takes the text away.
     ReceiveRtcp(b, kHostA,
                 FromHex("80 C9 00 01") + Big32(ssrcA) + FromHex("81 CA 00 02") + Big32(ssrcA) +
