@@ -126,7 +126,7 @@ void Attack(uint32_t seed) {
                   FromHex("00 64 00 38 29 00 00 0F 00 00 06 A9 04 B5 0D"));
     datagrams.Add(FromHex("92 12 00 65 00 00 00 A0") + peer + own + peer +
                   FromHex("BE DE 00 01 01 02 03 04 05"));
-    datagrams.Add(FromHex("80 C9 00 01") + peer + FromHex("82 CD 00 04") + peer + own +
+    datagrams.Add(FromHex("80 C9 00 01") + peer + FromHex("81 CD 00 04") + peer + own +
                   FromHex("00 00 FF FF 00 20 00 01"));
     datagrams.Add(FromHex("81 C8 00 0C") + peer + Bytes(20, 3) + own + Bytes(20, 9));
 
