@@ -118,8 +118,9 @@ static void set_codec(uint32_t channel) {
     tZelAudioEncoder encoder;
     if (!options.codec) return;
     memset(&encoder, 0, sizeof encoder);
-    encoder.mask = ZEL_ENCODER_CODEC;
+    encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_DURATION;
     encoder.codec = options.codec;
+    encoder.duration = 160; /* 20 ms in a packet: in shorter ones the headers outweigh the voice */
     check(ZelaudioSetEncoderParams(channel, &encoder), "Choosing the codec");
 }
 
