@@ -32,6 +32,8 @@ TEST(CodecTypes, DefaultMapHoldsOnlyTheKindsAskedFor) {
     EXPECT_EQ(video[35].codecType, CT_VIDEO_H264);
     EXPECT_EQ(video[125].flags, tPayloadMapEntry::kNoStatistics | tPayloadMapEntry::kParityFec);
     EXPECT_EQ(GetDefaultPayloadType(CT_DTMF), 101);
+    EXPECT_EQ(GetDefaultPayloadType(CT_VIDEO_H264), 35);
+    EXPECT_EQ(GetDefaultPayloadType(CT_VIDEO_H264_SVC), 43);
     EXPECT_EQ(GetDefaultPayloadType(0x30011), 255);
     EXPECT_STREQ(GetCodecTypeName(0x30011), "CT_INVALID");
 }
