@@ -104,6 +104,7 @@ void PulseAudio::Disconnect() {
     pa_context_disconnect(context_);
     pa_context_unref(context_);
     context_ = nullptr;
+    volumeRequests_.clear();  // their answers will not come
 }
 
 void PulseAudio::OnState() {
@@ -312,25 +313,56 @@ bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& m
 bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
     if (!loop_) return false;
     const PulseLock lock(loop_);
-    pa_cvolume levels;
     uint16_t before;
     if (target.captureId.empty()) {
         before = std::exchange(session_.volume, volume);
         session_.isKnown = true;
-        pa_cvolume_set(&levels, 1, ToPulseVolume(volume));
-        ForEachPlaying([&](uint32_t index) {
-            return pa_context_set_sink_input_volume(context_, index, &levels, nullptr, nullptr);
-        });
     } else {
         Device* const device = FindCapture(target.captureId);
         if (!device) return false;
         before = std::exchange(device->volume, volume);
-        pa_cvolume_set(&levels, device->channels, ToPulseVolume(volume));
-        Forget(pa_context_set_source_volume_by_name(context_, target.captureId.c_str(), &levels,
-                                                    nullptr, nullptr));
     }
+    RequestVolume(target, volume);
     if (before != volume) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
     return true;
+}
+
+void PulseAudio::RequestVolume(const VolumeTarget& target, uint16_t volume) {
+    const auto isFor = [&](const VolumeRequest& r) {
+        return r.target.captureId == target.captureId;
+    };
+    auto request = std::ranges::find_if(volumeRequests_, isFor);
+    if (request == volumeRequests_.end())
+        request = volumeRequests_.insert(request, VolumeRequest{*this, target});
+    request->volume = volume;
+    request->changed = true;
+    if (request->underway == 0) SendVolume(*request);
+}
+
+void PulseAudio::SendVolume(VolumeRequest& request) {
+    request.changed = false;
+    pa_cvolume levels;
+    const auto count = [&](pa_operation* operation) {
+        if (operation) ++request.underway;
+        return operation;
+    };
+    const std::string& captureId = request.target.captureId;
+    if (captureId.empty()) {
+        pa_cvolume_set(&levels, 1, ToPulseVolume(request.volume));
+        ForEachPlaying([&](uint32_t index) {
+            return count(
+                pa_context_set_sink_input_volume(context_, index, &levels, OnVolumeSet, &request));
+        });
+    } else if (const Device* const device = FindCapture(captureId)) {
+        pa_cvolume_set(&levels, device->channels, ToPulseVolume(request.volume));
+        Forget(count(pa_context_set_source_volume_by_name(context_, captureId.c_str(), &levels,
+                                                          OnVolumeSet, &request)));
+    }
+}
+
+void PulseAudio::OnVolumeSet(pa_context*, int, void* context) {
+    VolumeRequest& request = *static_cast<VolumeRequest*>(context);
+    if (--request.underway == 0 && request.changed) request.pulse.SendVolume(request);
 }
 
 bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {

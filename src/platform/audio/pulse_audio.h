@@ -3,6 +3,7 @@
 #include <pulse/pulseaudio.h>
 
 #include <functional>
+#include <list>
 
 #include "platform/audio/audio.h"
 
@@ -51,6 +52,16 @@ private:
         bool mute = false;
     };
 
+    // A volume on its way to the server. While an old one is underway only the newest waits: a
+    // client's slider can be faster than the server.
+    struct VolumeRequest {
+        PulseAudio& pulse;
+        const VolumeTarget target;
+        uint16_t volume = 0;
+        uint32_t underway = 0;  // operations
+        bool changed = false;   // since they were sent
+    };
+
     // On the main loop's thread, or under its lock.
     void Connect();
     void Disconnect();
@@ -61,6 +72,9 @@ private:
     void AskForSession(uint32_t streamIndex);
     void TakeSession(const pa_sink_input_info& info);
     void RetryLater();
+    void RequestVolume(const VolumeTarget& target, uint16_t volume);
+    void SendVolume(VolumeRequest& request);
+    static void OnVolumeSet(pa_context*, int success, void* request);
     void ForEachPlaying(const std::function<pa_operation*(uint32_t)>& what);
     Device* FindCapture(const std::string& id);
     void Tell(const std::function<void(AudioEvents&)>& what);
@@ -79,6 +93,7 @@ private:
     bool askAgain_ = false;
     bool hasLists_ = false;
     Session session_;
+    std::list<VolumeRequest> volumeRequests_;  // one for each target ever set
     std::vector<PulseRenderStream*> playing_;
     std::vector<AudioEvents*> events_;
 };

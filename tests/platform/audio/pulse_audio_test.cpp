@@ -113,6 +113,21 @@ TEST_F(Pulse, MovesOnlyItsOwnVolume) {
     audio.Unsubscribe(events);
 }
 
+TEST_F(Pulse, ASliderThatIsMovedFastHoldsNobodyUp) {
+    PulseAudio audio;
+    const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    ASSERT_TRUE(speaker);
+    for (uint16_t volume = 1; volume <= 20000; ++volume) {
+        ASSERT_TRUE(audio.SetVolume({"ci_mic"}, volume));
+        ASSERT_TRUE(audio.SetVolume({}, volume));
+    }
+    EXPECT_TRUE(audio.Open(Dir::Capture, "ci_mic", 48000));
+    EXPECT_TRUE(Soon([&] {
+        return server->Control("get-source-volume ci_mic").find("20000") != std::string::npos &&
+               server->Control("list sink-inputs").find("mono: 20000 ") != std::string::npos;
+    }));
+}
+
 TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 16000);
