@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint32_t kDecodeStepMs = 20;
 constexpr uint32_t kKeyRequestMs = 300;
+constexpr uint32_t kSyncMs = 100;
 
 }  // namespace
 
@@ -18,12 +19,10 @@ tChannelVideo::tChannelVideo(tMediaChannel& channel)
       log_(*channel.GetLog()),
       handle_(channel.GetHandle()),
       session_(channel.GetSession()),
-      views_(handle_, engine_.GetVideo().GetFramePool(), [this](uint32_t participant) {
-          if (const auto monitor = tPerfMonitor::Instance()) {
-              monitor->UnregisterParticipant(handle_, participant);
-          }
-          decoder_->RemoveParticipant(participant);
-      }) {}
+      views_(
+          handle_, engine_.GetVideo().GetFramePool(),
+          [this](uint32_t participant) { ForgetParticipant(participant); },
+          [this] { formatChanged_ = true; }) {}
 
 tChannelVideo::~tChannelVideo() = default;
 
@@ -181,18 +180,28 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
                           channel_.GetName());
     SetThreadPriority(ThreadPriority::AboveNormal);
     uint32_t lastRequest = Clock::System().TickMs();
+    uint32_t lastSync = lastRequest;
     while (!stop.Wait(kDecodeStepMs)) {
         views_.Update();
         if (channel_.IsHeld()) continue;
         decoder_->ProcessDecode();
+        if (formatChanged_.exchange(false)) {
+            engine_.NotifyRenders();
+            engine_.GetNotifications().PostChannelEvent(kPictureFormat, handle_, 0);
+        }
         const uint32_t now = Clock::System().TickMs();
         {
             const tLockGuard session(session_.GetLock());
             engine_.GetArs().Process(now, handle_);
         }
-        if (now - lastRequest < kKeyRequestMs) continue;
-        lastRequest = now;
-        RequestMissingKeyPictures();
+        if (now - lastRequest >= kKeyRequestMs) {
+            lastRequest = now;
+            RequestMissingKeyPictures();
+        }
+        if (now - lastSync >= kSyncMs) {
+            lastSync = now;
+            FollowVoices();
+        }
     }
 }
 
@@ -212,10 +221,6 @@ void tChannelVideo::AddParticipant(uint32_t id) {
     params.rtxJBDelay = retransmitDelay_;
     participant->SetParams(params);
     ApplyDecodeSettings(*participant, decodeSettings_);
-    participant->SetFirstPictureCallback([this](uint32_t, uint32_t) {
-        engine_.NotifyRenders();
-        engine_.GetNotifications().PostChannelEvent(kPictureFormat, handle_, 0);
-    });
     if (const auto monitor = tPerfMonitor::Instance()) {
         monitor->RegisterParticipant(handle_, id, participant.get());
     }
@@ -224,6 +229,11 @@ void tChannelVideo::AddParticipant(uint32_t id) {
 
 void tChannelVideo::RemoveParticipant(uint32_t id) {
     views_.NoteLeft(id);
+}
+
+void tChannelVideo::ForgetParticipant(uint32_t id) {
+    if (const auto monitor = tPerfMonitor::Instance()) monitor->UnregisterParticipant(handle_, id);
+    decoder_->RemoveParticipant(id);
 }
 
 std::shared_ptr<tParticipantSink> tChannelVideo::GetParticipant(uint32_t id) {

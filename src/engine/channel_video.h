@@ -104,6 +104,10 @@ private:
 
     void DecodeThreadProc(Event& stop);
     void RequestMissingKeyPictures();
+    void FollowVoices();  // so that lips and words go together
+    // By how many ms the picture of a person runs ahead of the voice; none while that isn't known.
+    std::optional<int32_t> GetLead(tParticipantSink& participant, tMediaChannel& voices);
+    void ForgetParticipant(uint32_t id);
 
     void ApplyDecodeSettings(tParticipantSink& participant, const tZelDecodeSettings& settings);
     bool RemoveClientCodec(const char* name, tZelVideoCodec* record);
@@ -116,6 +120,7 @@ private:
     // There while the part is open. They lock themselves.
     std::unique_ptr<tQLEncoderImpl> encoder_;
     std::unique_ptr<tQLDecoderImpl> decoder_;
+    std::atomic<bool> formatChanged_{false};  // of somebody's pictures
     tChannelViews views_;
 
     std::list<tClientCodec> clientCodecs_;  // the registries point at them

@@ -30,7 +30,7 @@ void tChannelViews::Update() {
 void tChannelViews::Add(std::shared_ptr<tParticipantSink> participant) {
     const uint32_t id = participant->GetId();
     View& view = views_[id];
-    view.hook = std::make_unique<tVideoDataHook>(hooks_, id);
+    view.hook = std::make_unique<tVideoDataHook>(hooks_, id, formatChanged_);
     view.participant = std::move(participant);
     view.participant->AddListener(view.hook.get());
     PlaceDefault();

@@ -19,10 +19,15 @@
 // result codes.
 class tChannelViews {
 public:
-    // `forget` is called when nobody watches a participant that has left any more.
+    // `forget` is called when nobody watches a participant that has left any more;
+    // `formatChanged` when somebody's pictures have a new size, under any lock.
     tChannelViews(uint32_t channel, tVideoFramePool& pool,
-                  std::function<void(uint32_t participant)> forget)
-        : channel_(channel), pool_(pool), forget_(std::move(forget)) {}
+                  std::function<void(uint32_t participant)> forget,
+                  std::function<void()> formatChanged)
+        : channel_(channel),
+          pool_(pool),
+          forget_(std::move(forget)),
+          formatChanged_(std::move(formatChanged)) {}
 
     // Never wait: under any lock but leaves.
     void NoteJoined(std::shared_ptr<tParticipantSink> participant);
@@ -54,6 +59,7 @@ private:
     const uint32_t channel_;
     tVideoFramePool& pool_;
     const std::function<void(uint32_t)> forget_;
+    const std::function<void()> formatChanged_;
     tVideoHookList hooks_{ZEL_VIDEO_HOOK_DECODED};
 
     tLock lock_{LockRank::ParticipantHooks, "channel views"};

@@ -4,6 +4,11 @@
 
 #include "video/client_video.h"
 
+void tVideoDataHook::OnFrameSourceParamsChanged(uint32_t changed,
+                                                const tFrameSourceParams& params) {
+    if ((changed & kFormatChanged) && params.format.width != 0 && formatChanged_) formatChanged_();
+}
+
 void tVideoDataHook::OnFrameReady(const tSourceFrame& frame) {
     if (!clients_.HasAny()) return;
     const tPictureView& picture = frame.picture;

@@ -41,7 +41,7 @@ protected:
     void SetUp() override { ASSERT_EQ(ZelInit(), 0u); }
     void TearDown() override { EXPECT_EQ(ZelExit(), 0u); }
 
-    const VirtualSound sound_;
+    const VirtualSound sound_{Hum(400, 16000, 30)};
 };
 
 TEST_F(VideoCall, NeedsACameraOnlyToSend) {
@@ -136,5 +136,261 @@ TEST_F(BuiltInCall, ShowsAllPicturesInTime) {
     EXPECT_EQ(statistics.lost, 0u);
     EXPECT_GE(statistics.pictures, seen.pictures);
 }
+
+TEST_F(BuiltInCall, StopsForMuteAndHoldAndGoesOnWithinASecond) {
+    const auto pauses = [&](uint32_t (*set)(uint32_t, uint32_t), uint32_t channel) {
+        ASSERT_EQ(set(channel, 1), 0u);
+        Sleep(300);
+        screen_.Forget();
+        Sleep(500);
+        EXPECT_EQ(screen_.Get().pictures, 0u);
+        ASSERT_EQ(set(channel, 0), 0u);
+        EXPECT_TRUE(SeesPictures(kKeepsUp ? 1000 : 5000));
+    };
+    pauses(ZelVideoSetMute, a_.channel);
+    pauses(ZelVideoSetHold, a_.channel);
+    pauses(ZelVideoSetHold, b_.channel);
+}
+
+TEST_F(BuiltInCall, FollowsANewSizeOnBothSides) {
+    Notifications notifications;
+    tZelVideoEncoder encoder{};
+    ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
+    encoder.width = 640;
+    encoder.height = 480;
+    ASSERT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
+    EXPECT_TRUE(WaitFor([&] { return screen_.Get().width == 640; }, 3000));
+    EXPECT_EQ(notifications.Wait(ZEL_EVENT_PICTURE_FORMAT, b_.channel), 0);
+    tZelSize size{};
+    EXPECT_EQ(ZelVideoGetCaptureFrameSize(&size), 0u);
+    EXPECT_EQ(size.width, 640u);
+
+    tVideoRenderParams target = screen_.Target();
+    target.width = 176;
+    target.height = 144;
+    ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, screen_.Get().participant, &target), 0u);
+    EXPECT_TRUE(WaitFor([&] { return screen_.Get().width == 176; }, 3000));
+}
+
+TEST_F(BuiltInCall, ShowsSomebodyWhoJoinsLateAPictureWithinASecond) {
+    ASSERT_EQ(ZelVideoStopChannel(b_.channel), 0u);
+    EXPECT_EQ(screen_.Get().closed, 1u);
+    Sleep(2000);
+    const tVideoRenderParams target = screen_.Target();
+    ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, 0, &target), 0u);
+    ASSERT_EQ(b_.Start(a_), 0u);
+    // A sender gives at most one a second; the receiver asks every 300 ms.
+    EXPECT_TRUE(SeesPictures(kKeepsUp ? 1600 : 5000));
+}
+
+// Notes the pictures that go by.
+struct Watcher {
+    static void OnPicture(const tZelVideoHookFrame* frame) {
+        auto& self = *static_cast<Watcher*>(frame->context);
+        self.participant = frame->participant;
+        self.width = frame->picture.width;
+        ++self.pictures;
+    }
+    std::atomic<uint32_t> pictures{0}, participant{0}, width{0};
+};
+
+TEST_F(BuiltInCall, LetsClientsWatchWhatIsTakenAndWhatIsDecoded) {
+    for (const uint32_t hook : {ZEL_VIDEO_HOOK_CAPTURED, ZEL_VIDEO_HOOK_DECODED}) {
+        Watcher watcher;
+        ASSERT_EQ(ZelVideoVideoDataHook_Register(b_.channel, hook, Watcher::OnPicture, &watcher),
+                  0u);
+        EXPECT_TRUE(WaitFor([&] { return watcher.pictures > 3; }, 2000));
+        EXPECT_EQ(watcher.participant,
+                  hook == ZEL_VIDEO_HOOK_DECODED ? screen_.Get().participant : 0);
+        EXPECT_EQ(watcher.width, 352u);
+        EXPECT_EQ(ZelVideoVideoDataHook_Unregister(b_.channel, hook, Watcher::OnPicture, &watcher),
+                  0u);
+        EXPECT_EQ(ZelVideoVideoDataHook_Unregister(b_.channel, hook, Watcher::OnPicture, &watcher),
+                  3u);
+    }
+}
+
+TEST_F(BuiltInCall, ShowsThePreviewBesideTheCall) {
+    Screen mirror(camera_);
+    const tVideoRenderParams target = mirror.Target();
+    ASSERT_EQ(ZelVideoSetCaptureRender(&target), 0u);
+    uint32_t listeners = 0;
+    EXPECT_EQ(ZelVideoGetCaptureState(&listeners), 0u);
+    EXPECT_EQ(listeners, 3u);
+    EXPECT_TRUE(WaitFor([&] { return mirror.Get().pictures > 3; }, 2000));
+    // The camera is the preview's too: muting the channels leaves it running.
+    ZelVideoSetMute(a_.channel, 1);
+    ZelVideoSetMute(b_.channel, 1);
+    mirror.Forget();
+    EXPECT_TRUE(WaitFor([&] { return mirror.Get().pictures > 3; }, 2000));
+    ASSERT_EQ(ZelVideoSetCaptureRender(nullptr), 0u);
+    EXPECT_EQ(mirror.Get().closed, 1u);
+    const uint32_t taken = camera_.Count();
+    Sleep(300);
+    EXPECT_EQ(camera_.Count(), taken);
+}
+
+TEST_F(BuiltInCall, KeepsDecodeSettingsForThoseWhoComeLater) {
+    const uint32_t participant = screen_.Get().participant;
+    tZelDecodeSettings settings{4, 4};
+    ASSERT_EQ(ZelVideoSetDecodeSettings(b_.channel, 0, &settings), 0u);
+    settings = {0, 0xF};
+    ASSERT_EQ(ZelVideoGetDecodeSettings(b_.channel, participant, &settings), 0u);
+    EXPECT_EQ(settings.flags & 4, 0u);
+    settings = {0, 0xF};
+    ASSERT_EQ(ZelVideoGetDecodeSettings(b_.channel, 0, &settings), 0u);
+    EXPECT_EQ(settings.flags, 4u);
+    settings = {4, 4};
+    ASSERT_EQ(ZelVideoSetDecodeSettings(b_.channel, participant, &settings), 0u);
+    ASSERT_EQ(ZelVideoGetDecodeSettings(b_.channel, participant, &settings), 0u);
+    EXPECT_EQ(settings.flags & 4, 4u);
+    EXPECT_EQ(ZelVideoGetDecodeSettings(b_.channel, 9999, &settings), 16u);
+}
+
+// With a voice that is held back, the pictures wait for it.
+TEST_F(BuiltInCall, KeepsLipsAndVoiceTogether) {
+    uint32_t a = 0, b = 0;
+    ASSERT_EQ(ZelaudioCreateChannel(&a), 0u);
+    ASSERT_EQ(ZelaudioCreateChannel(&b), 0u);
+    uint16_t portA = 0, portB = 0;
+    ASSERT_EQ(ZelaudioAllocUDPReceiver(a, "127.0.0.1", 0, 0, 0), 0u);
+    ASSERT_EQ(ZelaudioAllocUDPReceiver(b, "127.0.0.1", 0, 0, 0), 0u);
+    ZelaudioGetUDPReceiver(a, &portA, nullptr);
+    ZelaudioGetUDPReceiver(b, &portB, nullptr);
+    tZelDecoderOptions late{};
+    ASSERT_EQ(ZelaudioGetDecoderOptions(b, &late), 0u);
+    late.minimum_delay = 300;
+    ASSERT_EQ(ZelaudioSetDecoderOptions(b, &late), 0u);
+    tZelAudioStart start{};
+    start.transport.kind = ZEL_TRANSPORT_UDP_RECEIVER;
+    start.transport.to.udp.remote_host = "127.0.0.1";
+    start.transport.to.udp.remote_port = portB;
+    start.transport.to.udp.local_port = portA;
+    ASSERT_EQ(ZelaudioStartChannel(a, &start), 0u);
+    start.transport.to.udp.remote_port = portA;
+    start.transport.to.udp.local_port = portB;
+    ASSERT_EQ(ZelaudioStartChannel(b, &start), 0u);
+    ASSERT_EQ(ZelVideoSetAudioSync(b_.channel, b), 0u);
+
+    uint32_t voiceDelay = 0;
+    const auto together = [&] {
+        Sleep(500);
+        uint32_t speaker = 0, count = 1, rtp = 0, rate = 0, seconds = 0, fraction = 0;
+        ZelaudioEnumParticipants(b, &count, &speaker, 0);
+        if (ZelaudioGetPlayoutPosition(b, speaker, &rtp, &rate, &seconds, &fraction) != 0)
+            return false;
+        const uint64_t now = Clock::System().WallMicros() / 1000;
+        const uint64_t heard = (seconds - 2208988800ull) * 1000 + (uint64_t{fraction} * 1000 >> 32);
+        voiceDelay = static_cast<uint32_t>(now - heard);
+        screen_.Forget();
+        Sleep(300);
+        std::printf("voice %u ms, picture %u ms\n", voiceDelay, screen_.Get().middleDelay);
+        return voiceDelay > 250 && std::abs(int(screen_.Get().middleDelay) - int(voiceDelay)) < 60;
+    };
+    EXPECT_TRUE(WaitFor(together, 200));
+    uint32_t with = 0;
+    EXPECT_EQ(ZelVideoGetAudioSync(b_.channel, &with), 0u);
+    EXPECT_EQ(with, b);
+    ZelaudioDeleteChannel(a);
+    ZelaudioDeleteChannel(b);
+    EXPECT_EQ(ZelVideoGetAudioSync(b_.channel, &with), 0u);
+    EXPECT_EQ(with, 0u);
+}
+
+// The client is the network: it loses packets, and ciphers what it carries.
+class Line {
+public:
+    Line(uint32_t to, uint32_t lostPerMille) : to_(to), lostPerMille_(lostPerMille) {}
+
+    tZelVideoStart StartRecord() {
+        tZelVideoStart start{};
+        start.transport.kind = ZEL_TRANSPORT_APPLICATION;
+        start.transport.to.application = {&Line::OnSend, nullptr, this};
+        start.encrypt = start.decrypt = &Line::Cipher;
+        start.cipher_context = this;
+        start.secure_mode = ZEL_SECURE_CALLBACKS;
+        return start;
+    }
+    uint32_t Lost() const { return lost_; }
+
+private:
+    static void OnSend(void* context, uint32_t kind, const void* data, uint32_t length, uint32_t) {
+        auto& self = *static_cast<Line*>(context);
+        self.random_ = self.random_ * 1664525 + 1013904223;
+        if (kind == ZEL_PACKET_RTP && (self.random_ >> 8) % 1000 < self.lostPerMille_) {
+            ++self.lost_;
+            return;
+        }
+        ZelVideoPushMediaPacket(self.to_, kind, data, length);
+    }
+    static uint32_t Cipher(void*, uint32_t, uint32_t, const void* input, uint32_t length,
+                           void* output, uint32_t* outputLength) {
+        for (uint32_t i = 0; i < length; ++i) {
+            static_cast<uint8_t*>(output)[i] = static_cast<const uint8_t*>(input)[i] ^ 0x5A;
+        }
+        *outputLength = length;
+        return 1;
+    }
+
+    const uint32_t to_;
+    const uint32_t lostPerMille_;
+    std::atomic<uint32_t> lost_{0};
+    uint32_t random_ = 1;
+};
+
+struct Repair {
+    const char* name;
+    uint32_t resendDelay;
+    uint8_t data, parity;
+};
+class LossyVideoCall : public VideoCall, public testing::WithParamInterface<Repair> {};
+
+TEST_P(LossyVideoCall, ShowsNearlyAllPictures) {
+    const Repair& repair = GetParam();
+    NumberedPictures camera;
+    Screen screen(camera);
+    uint32_t a = 0, b = 0;
+    ASSERT_EQ(ZelVideoCreateChannel(&a), 0u);
+    ASSERT_EQ(ZelVideoCreateChannel(&b), 0u);
+    tZelVideoEncoder encoder{};
+    ASSERT_EQ(ZelVideoGetEncoderParams(a, &encoder), 0u);
+    encoder.fec_data = repair.data;
+    encoder.fec_parity = repair.parity;
+    ASSERT_EQ(ZelVideoSetEncoderParams(a, &encoder), 0u);
+    const tVideoRenderParams target = screen.Target();
+    ASSERT_EQ(ZelVideoSetRenderParams(b, 0, &target), 0u);
+
+    Line toB(b, 50), toA(a, 50);
+    tZelVideoStart start = toB.StartRecord();
+    start.retransmit_window = 1000;
+    start.retransmit_delay = repair.resendDelay;
+    ASSERT_EQ(ZelVideoStartChannel(a, &start), 0u);
+    tZelVideoStart answer = toA.StartRecord();
+    answer.retransmit_window = 1000;
+    answer.retransmit_delay = repair.resendDelay;
+    ASSERT_EQ(ZelVideoStartChannel(b, &answer), 0u);
+    ASSERT_TRUE(WaitFor([&] { return screen.Get().pictures > 10; }));
+
+    screen.Forget();
+    const uint32_t before = camera.Count();
+    Sleep(5000);
+    const Screen::Seen seen = screen.Get();
+    const uint32_t taken = camera.Count() - before;
+    tZelVideoStatistics statistics{};
+    ASSERT_EQ(ZelVideoGetIncomingStatistics(b, seen.participant, &statistics), 0u);
+    std::printf(
+        "%u of %u pictures, %u ms late, freeze %u ms; %u packets lost, %u came again, %u "
+        "rebuilt\n",
+        seen.pictures, taken, seen.middleDelay, seen.longestFreeze, toB.Lost(),
+        statistics.retransmitted, statistics.rebuilt);
+    EXPECT_GE(seen.pictures, kKeepsUp ? taken * 8 / 10 : 1u);
+    EXPECT_GT(repair.parity ? statistics.rebuilt : statistics.retransmitted, 0u);
+    ZelVideoDeleteChannel(a);
+    ZelVideoDeleteChannel(b);
+}
+
+INSTANTIATE_TEST_SUITE_P(Repairs, LossyVideoCall,
+                         testing::Values(Repair{"Resending", 500, 0, 0}, Repair{"Parity", 0, 4, 2}),
+                         [](const auto& tested) { return tested.param.name; });
 
 }  // namespace
