@@ -138,7 +138,7 @@ TEST_F(PulseDevices, PlayAndRecordWithoutABreak) {
     // The server has no priority over what else the machine does. A break while the machine was
     // late proves nothing; any other is ours.
     constexpr int kTries = 5;
-    constexpr std::chrono::milliseconds kServersReserve(10);
+    constexpr std::chrono::milliseconds kServersReserve(5);
     for (int i = 0; i < kTries; ++i) {
         testing::TestPartResultArray faults;
         const MachineLateness lateness;
