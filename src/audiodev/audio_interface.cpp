@@ -25,9 +25,10 @@ std::string InputLockName(const std::string& device) {
 }
 
 std::unique_ptr<tInputMixer> CreateInputMixer(const AudioInterface::Services& services,
-                                              AudioBackend& backend, tWaveDeviceEnum& inputs) {
+                                              AudioBackend& backend, tWaveDeviceEnum& inputs,
+                                              tWaveDeviceEnum& outputs) {
     if (services.cardMixer)
-        return std::make_unique<tWaveInMixer>(services.log, services.hub, inputs);
+        return std::make_unique<tWaveInMixer>(services.log, services.hub, backend, inputs, outputs);
     return std::make_unique<tEndpointVolumeMixer>(services.log, backend, inputs);
 }
 
@@ -48,7 +49,7 @@ AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink
       log_(services.log),
       inputs_(backend, Dir::Capture),
       outputs_(backend, Dir::Render),
-      inputMixer_(CreateInputMixer(services, backend, inputs_)),
+      inputMixer_(CreateInputMixer(services, backend, inputs_, outputs_)),
       outputMixer_(CreateOutputMixer(services, backend, outputs_)),
       route_(log_, *inputMixer_, *outputMixer_,
              [this](RecordingLine line) { Raise(kRecordingLineValue, uint32_t(line)); }),

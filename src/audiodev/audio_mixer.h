@@ -34,6 +34,8 @@ public:
 
     virtual int32_t GetLineIndex(RecordingLine line) const = 0;
     virtual int32_t GetStereoMixIndex() const = 0;
+    // Whether the stereo mix also holds what tOutputMixer::GetPlaybackLine lets through.
+    virtual bool MixesPlaybackLines() const { return false; }
     virtual RecordingLine GetLineType(int32_t index) const = 0;
 
     virtual bool SelectSource(int32_t index) = 0;

@@ -63,10 +63,10 @@ void tRecordingRoute::EnterStereoMix(bool fromOutside) {
 
 // `previous` is the line that was audible until now, if any.
 void tRecordingRoute::ApplyStereoMixRouting(int32_t previous) {
-    Silence(input_.GetLineType(previous));
     if (saved_ < 0) saved_ = input_.GetLineIndex(RecordingLine::Microphone);
     if (saved_ < 0) saved_ = input_.GetLineIndex(RecordingLine::LineIn);
-    if (saved_ < 0) return;
+    if (saved_ < 0 || !input_.MixesPlaybackLines()) return;
+    Silence(input_.GetLineType(previous));
     const RecordingLine line = input_.GetLineType(saved_);
     microphone_.mute.Set(line != RecordingLine::Microphone);
     lineIn_.mute.Set(line != RecordingLine::LineIn);

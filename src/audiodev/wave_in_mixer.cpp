@@ -5,8 +5,13 @@
 
 #include "audiodev/mixer_labels.h"
 
-tWaveInMixer::tWaveInMixer(tLog* log, tMessageHub* hub, tWaveDeviceEnum& devices)
-    : log_(log), device_(log, hub, devices, kDeviceNoMicrophone), gain_(log) {
+tWaveInMixer::tWaveInMixer(tLog* log, tMessageHub* hub, AudioBackend& backend,
+                           tWaveDeviceEnum& devices, tWaveDeviceEnum& outputs)
+    : log_(log),
+      backend_(backend),
+      outputs_(outputs),
+      device_(log, hub, devices, kDeviceNoMicrophone),
+      gain_(log) {
     Open();
 }
 
@@ -16,9 +21,18 @@ int32_t tWaveInMixer::Open() {
     choice_ = nullptr;
     sources_.clear();
     stereoMix_ = selected_ = -1;
+    hasMonitor_ = false;
     const int32_t result = device_.Open();
+    if (device_.Card()) {
+        FindSources();
+        hasMonitor_ = stereoMix_ < 0 && !FindMonitor().empty();
+    }
+    if (hasMonitor_) {
+        stereoMix_ = int32_t(sources_.size());
+        sources_.push_back({"Monitor", RecordingLine::Other});
+    }
+    RecordMonitor(isMonitored_ && hasMonitor_);  // the output device may be another one now
     if (!device_.Card()) return result;
-    FindSources();
     RefreshSelectedSource();
     if (!gain_.volume.IsPresent()) {
         LogPrintfSafe(log_, kLogWarnings,
@@ -54,6 +68,18 @@ void tWaveInMixer::FindSources() {
     if (size_t(first) < sources_.size()) sources_[size_t(first)].type = RecordingLine::Microphone;
 }
 
+std::string tWaveInMixer::FindMonitor() const {
+    const auto speaker = outputs_.GetDeviceOrDefault();
+    return speaker ? speaker->monitor : "";
+}
+
+bool tWaveInMixer::RecordMonitor(bool record) {
+    const std::string monitor = record ? FindMonitor() : "";
+    isMonitored_ = !monitor.empty();
+    backend_.RedirectCapture(monitor);
+    return isMonitored_ == record;
+}
+
 int32_t tWaveInMixer::FindStereoMix() const {
     int32_t index = -1;
     int best = -1;
@@ -76,6 +102,7 @@ void tWaveInMixer::LogSource(const char* what, int32_t index) const {
 // Most cards have one volume for all sources, some one for each.
 void tWaveInMixer::OpenGain() {
     gain_.Reset();
+    if (isMonitored_) return;
     CardMixer& card = *device_.Card();
     const Source& source = sources_[size_t(selected_)];
     for (const std::string& line : {source.label + " Capture", std::string("Capture"),
@@ -142,6 +169,11 @@ int32_t tWaveInMixer::GetStereoMixIndex() const {
     return stereoMix_;
 }
 
+bool tWaveInMixer::MixesPlaybackLines() const {
+    const tLockGuard guard(lock_);
+    return !hasMonitor_;
+}
+
 RecordingLine tWaveInMixer::GetLineType(int32_t index) const {
     const tLockGuard guard(lock_);
     return index >= 0 && size_t(index) < sources_.size() ? sources_[size_t(index)].type
@@ -154,7 +186,9 @@ bool tWaveInMixer::SelectSource(int32_t index) {
         LogPrintfSafe(log_, kLogWarnings, "Mixer: invalid source line specified (%d)", index);
         return false;
     }
-    if (choice_ && !device_.Card()->Set(*choice_, index)) {
+    const bool isMonitor = hasMonitor_ && index == stereoMix_;
+    if (!RecordMonitor(isMonitor)) return false;
+    if (choice_ && !isMonitor && !device_.Card()->Set(*choice_, index)) {
         LogPrintfSafe(log_, kLogWarnings,
                       "Mixer: can't set MUX control value %d (MUX control ID: %u, Items count: "
                       "%u); err=%d",
@@ -167,6 +201,7 @@ bool tWaveInMixer::SelectSource(int32_t index) {
 
 int32_t tWaveInMixer::GetSelectedSource() const {
     const tLockGuard guard(lock_);
+    if (isMonitored_) return stereoMix_;
     if (!choice_) return sources_.empty() ? -1 : 0;
     return device_.Card()->Get(*choice_).value_or(-1);
 }

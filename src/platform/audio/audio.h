@@ -14,7 +14,8 @@ struct AudioDevice {
     std::string path;  // how it is attached: "\\?\usb#vid_046d&pid_0a44#...", may be empty
     uint32_t formFactor = 10;
     uint32_t nativeRate = 48000;
-    std::string card = {};  // the sound card whose mixer it has, see CardMixer; often empty
+    std::string card = {};     // the sound card whose mixer it has, see CardMixer; often empty
+    std::string monitor = {};  // of a speaker: what hears it, for RedirectCapture; may be empty
 };
 
 // What AudioDevice::formFactor may say.
@@ -90,6 +91,10 @@ public:
     virtual bool GetVolume(const VolumeTarget& target, uint16_t& volume, bool& mute) = 0;
     virtual bool SetVolume(const VolumeTarget& target, uint16_t volume) = 0;
     virtual bool SetMute(const VolumeTarget& target, bool mute) = 0;
+
+    // All that this process records comes from this AudioDevice::monitor until it is called with
+    // "".
+    virtual void RedirectCapture(const std::string& /*monitor*/) {}
 
     // After Unsubscribe returns, `events` is not called again.
     virtual void Subscribe(AudioEvents& events) = 0;

@@ -176,9 +176,10 @@ void PulseAudio::AskForLists() {
     Forget(pa_context_get_sink_info_list(
         context_,
         [](pa_context*, const pa_sink_info* info, int, void* self) {
-            if (info)
-                AddDevice(static_cast<PulseAudio*>(self)->coming_.Of(Dir::Render),
-                          MakeDevice(*info));
+            if (!info) return;
+            Device device = MakeDevice(*info);
+            if (info->monitor_source_name) device.info.monitor = info->monitor_source_name;
+            AddDevice(static_cast<PulseAudio*>(self)->coming_.Of(Dir::Render), std::move(device));
         },
         this));
     Forget(pa_context_get_source_info_list(
@@ -390,6 +391,18 @@ bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
 void PulseAudio::ForEachPlaying(const std::function<pa_operation*(uint32_t)>& what) {
     for (const PulseRenderStream* const stream : playing_) {
         if (stream->Index() != PA_INVALID_INDEX) Forget(what(stream->Index()));
+    }
+}
+
+void PulseAudio::RedirectCapture(const std::string& monitor) {
+    if (!loop_) return;
+    const PulseLock lock(loop_);
+    if (std::exchange(monitor_, monitor) == monitor) return;
+    for (const PulseCaptureStream* const stream : recording_) {
+        if (stream->Index() == PA_INVALID_INDEX) continue;
+        const std::string& source = monitor.empty() ? stream->Device() : monitor;
+        Forget(pa_context_move_source_output_by_name(context_, stream->Index(), source.c_str(),
+                                                     nullptr, nullptr));
     }
 }
 

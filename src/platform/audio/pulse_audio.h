@@ -9,6 +9,7 @@
 
 class PulseStream;
 class PulseRenderStream;
+class PulseCaptureStream;
 
 // The devices of a PulseAudio server, or of whatever speaks its protocol. It works from lists that
 // the server's messages keep up to date, so that only opening a device waits for the server, and
@@ -24,12 +25,14 @@ public:
     bool GetVolume(const VolumeTarget& target, uint16_t& volume, bool& mute) override;
     bool SetVolume(const VolumeTarget& target, uint16_t volume) override;
     bool SetMute(const VolumeTarget& target, bool mute) override;
+    void RedirectCapture(const std::string& monitor) override;
     void Subscribe(AudioEvents& events) override;
     void Unsubscribe(AudioEvents& events) override;
 
 private:
     friend class PulseStream;
     friend class PulseRenderStream;
+    friend class PulseCaptureStream;
 
     struct Device {
         AudioDevice info;
@@ -95,5 +98,7 @@ private:
     Session session_;
     std::list<VolumeRequest> volumeRequests_;  // one for each target ever set
     std::vector<PulseRenderStream*> playing_;
+    std::vector<PulseCaptureStream*> recording_;
+    std::string monitor_;  // what they record instead of their devices
     std::vector<AudioEvents*> events_;
 };

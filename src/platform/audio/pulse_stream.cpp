@@ -214,7 +214,7 @@ uint32_t PulseRenderStream::ExcessLatencyMs() {
 }
 
 PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate)
-    : PulseStream(owner, rate) {
+    : PulseStream(owner, rate), device_(device) {
     if (!stream_) return;
     pa_stream_set_read_callback(
         stream_,
@@ -224,7 +224,15 @@ PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& dev
     const pa_buffer_attr buffer{any, any, any, any, rate / 100 * 2};
     const int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY |
                       PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
-    pa_stream_connect_record(stream_, device.c_str(), &buffer, pa_stream_flags_t(flags));
+    const std::string& source = owner.monitor_.empty() ? device : owner.monitor_;
+    pa_stream_connect_record(stream_, source.c_str(), &buffer, pa_stream_flags_t(flags));
+    owner.recording_.push_back(this);
+}
+
+PulseCaptureStream::~PulseCaptureStream() {
+    const PulseLock lock(owner_.loop_);
+    std::erase(owner_.recording_, this);
+    Close();
 }
 
 void PulseCaptureStream::ReturnBlocks() {

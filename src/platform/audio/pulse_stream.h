@@ -22,6 +22,8 @@ public:
     bool WaitUntilReady();
 
     bool IsGone() const;
+    // PA_INVALID_INDEX unless the server has it now.
+    uint32_t Index() const { return IsGone() ? PA_INVALID_INDEX : pa_stream_get_index(stream_); }
 
 protected:
     PulseStream(PulseAudio& owner, uint32_t rate);
@@ -53,8 +55,6 @@ public:
     ~PulseRenderStream() override;
 
     uint32_t ExcessLatencyMs() override;
-    // PA_INVALID_INDEX unless the server plays it now.
-    uint32_t Index() const { return IsGone() ? PA_INVALID_INDEX : pa_stream_get_index(stream_); }
 
 private:
     // A piece of the stream that was filled up with silence, counted from the stream's start.
@@ -88,7 +88,9 @@ private:
 class PulseCaptureStream final : public PulseStream {
 public:
     PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate);
-    ~PulseCaptureStream() override { Close(); }
+    ~PulseCaptureStream() override;
+
+    const std::string& Device() const { return device_; }
 
 private:
     uint64_t Reached() override { return taken_ + LatencySamples(); }
@@ -97,6 +99,7 @@ private:
     void Read();
     void Put(const int16_t* data, size_t count);
 
+    const std::string device_;
     uint32_t filled_ = 0;
     uint64_t taken_ = 0;
 };

@@ -154,6 +154,34 @@ TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
     EXPECT_TRUE(block.done);
 }
 
+TEST_F(Pulse, RecordsASpeakerInsteadOfTheMicrophone) {
+    PulseAudio audio;
+    const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    const auto microphone = audio.Open(Dir::Capture, "ci_mic", 48000);
+    ASSERT_TRUE(speaker && microphone);
+    std::vector<int16_t> sound(48000 * 5, 1000), heard(480);
+    PcmBlock playing, recording;
+    playing.data = sound.data();
+    playing.samples = uint32_t(sound.size());
+    recording.data = heard.data();
+    recording.samples = uint32_t(heard.size());
+    const auto hears = [&](int level) {
+        return Soon([&] {
+            recording.done = false;
+            return microphone->Queue(recording) && Soon([&] { return recording.done.load(); }) &&
+                   heard.back() == level;
+        });
+    };
+    speaker->Start();
+    microphone->Start();
+    speaker->Queue(playing);
+    EXPECT_TRUE(hears(0));
+    audio.RedirectCapture(audio.Devices(Dir::Render).front().monitor);
+    EXPECT_TRUE(hears(1000));
+    audio.RedirectCapture("");
+    EXPECT_TRUE(hears(0));
+}
+
 TEST_F(Pulse, SurvivesTheServer) {
     PulseAudio audio;
     auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
