@@ -46,6 +46,7 @@ public:
     tVideoFrame* operator->() const { return frame_; }
     tVideoFrame& operator*() const { return *frame_; }
     explicit operator bool() const { return frame_ != nullptr; }
+    bool operator==(const tVideoFrameRef&) const = default;  // the same frame
 
 private:
     friend class tVideoFramePool;

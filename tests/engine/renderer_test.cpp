@@ -127,6 +127,25 @@ TEST_F(Renderer, LetsDrawCallbacksHaveTheSurfaceAndNothingElse) {
     EXPECT_EQ(surface, nullptr);
 }
 
+TEST_F(Renderer, DrawsWithTheGraphicsProcessorWhereAsked) {
+    setenv("LP_NUM_THREADS", "2", 0);  // the software driver's
+    tVideoRenderCaps caps{};
+    ASSERT_EQ(ZelRenderGetCaps(&caps), 0u);
+    ASSERT_EQ(caps.types,
+              uint32_t{RENDER_TYPE_GDI | RENDER_TYPE_D3D_SHADER1 | RENDER_TYPE_D3D_SHADER2});
+    const NumberedPictures camera;
+    ASSERT_EQ(ZelVideoSetCaptureState(1), 0u);
+    const xcb_window_t window = client_->Open(320, 240);
+    const uint32_t id = Create(window, RENDER_TYPE_D3D_SHADER2);
+    const tVideoRenderEntry self{};
+    ASSERT_EQ(ZelRenderAddParticipant(id, &self), 0u);
+    EXPECT_TRUE(WaitFor([&] {
+        const uint32_t pixel = client_->GetPixel(window, 160, 120);
+        return pixel != kGreen && pixel != 0;
+    }));
+    EXPECT_EQ(ZelRenderDelete(id), 0u);
+}
+
 TEST_F(Renderer, NeedsAWindowAndATypeThatThereIs) {
     tVideoRenderCreateParams params{};
     uint32_t id = 0;
