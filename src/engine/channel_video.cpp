@@ -77,8 +77,10 @@ uint32_t tChannelVideo::StartCall(const tZelVideoStart& start, bool hostsKnown) 
     common.cipher_context = start.cipher_context;
     common.secure_mode = start.secure_mode;
     const uint32_t result = channel_.Start(common, hostsKnown);
-    if (result == ZEL_OK) engine_.GetVideo().ApplyCaptureFormat();
-    return result;
+    if (result != ZEL_OK) return result;
+    engine_.GetVideo().ApplyCaptureFormat();
+    ApplyCaptureRate();
+    return ZEL_OK;
 }
 
 uint32_t tChannelVideo::Start() {

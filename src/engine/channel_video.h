@@ -79,6 +79,9 @@ public:
     bool NeedsIntraFrame(uint32_t ssrc) override;
     void RequestIntraFrame() override { encoder_->RequestIntra(false); }
     void RequestIntraFrameAfterLoss() override;
+    void OnVideoRateControl(bool on) override;
+    uint32_t GetCaptureRates(std::span<float> rates) override;
+    void SetCaptureRate(float rate) override { wantedCaptureRate_ = rate; }
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                            uint32_t* flags) override;
     bool GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) override;
@@ -98,6 +101,9 @@ private:
 
     void RegisterStream();
     void TellRateRanges();
+    void TakeARSParams(const tZelVideoArs& params);
+    // What the channel wants of the camera's pictures per second. Without its lock.
+    void ApplyCaptureRate();
     uint32_t StartSending();  // unless there is nobody to send to
     void StopSending();
     void ForgetLosses();  // of a pause that this end made
@@ -134,6 +140,9 @@ private:
     tZelSize configured_{};  // 0: the camera's
     tZelDecodeSettings decodeSettings_{};
     std::atomic<uint32_t> syncChannel_{0};
+    // Rate control asks for these below the session's lock, where nobody may wait for a camera.
+    std::vector<float> captureRates_;
+    std::optional<float> wantedCaptureRate_;  // until the camera has it
     tZelVideoArs ars_{0, 0, 3, 200000, 2000000, 50000, 30, 5, 0};
 
     tFunctionThread decodeThread_{"decode", LockRank::Channel,

@@ -95,6 +95,7 @@ uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
         }
     }
     if (resized) engine_.GetVideo().ApplyCaptureFormat();
+    ApplyCaptureRate();
     return ZEL_OK;
 }
 

@@ -45,9 +45,16 @@ uint32_t tChannelVideo::SetARSParams(const tZelVideoArs& params) {
                           params.automatic_fec ? "true" : "false", params.start_rate,
                           params.minimum_rate, params.maximum_rate,
                           double{params.minimum_frame_rate}, double{params.maximum_frame_rate});
+    if (params.enable && params.profile != kVideoProfile) return ZEL_BAD_VALUE;
+    captureRates_ = engine_.GetVideo().GetCaptureRates();
+    TakeARSParams(params);
+    ApplyCaptureRate();
+    return ZEL_OK;
+}
+
+void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
     const tLockGuard guard(channel_.GetLock());
     const bool on = params.enable != 0, wasOn = ars_.enable != 0;
-    if (on && params.profile != kVideoProfile) return ZEL_BAD_VALUE;
 
     const tZelVideoArs old = std::exchange(ars_, params);
     ars_.profile = kVideoProfile;
@@ -65,7 +72,37 @@ uint32_t tChannelVideo::SetARSParams(const tZelVideoArs& params) {
         ars.SetStreamState(handle_, true);
         ars.SetRate(now, handle_, ars_.start_rate);
     }
-    return ZEL_OK;
+}
+
+void tChannelVideo::OnVideoRateControl(bool on) {
+    channel_.GetQueue().SetDelayedSending(on);
+}
+
+uint32_t tChannelVideo::GetCaptureRates(std::span<float> rates) {
+    const size_t count = std::min(rates.size(), captureRates_.size());
+    std::copy_n(captureRates_.begin(), count, rates.begin());
+    return static_cast<uint32_t>(count);
+}
+
+void tChannelVideo::ApplyCaptureRate() {
+    tEngineVideo& video = engine_.GetVideo();
+    const uint32_t owner = exclusive_ && channel_.IsStarted() ? handle_ : 0;
+    if (wantedCaptureRate_) {
+        if (video.SetCaptureFrameRate(*wantedCaptureRate_, owner) == ZEL_OK)
+            wantedCaptureRate_.reset();
+        return;
+    }
+    // A channel that has the camera to itself gets all the pictures that its encoder takes.
+    float present = 0;
+    if (owner == 0 || video.GetCaptureFrameRate(present) != ZEL_OK) return;
+    const auto rate = encoder_->GetParams().codec.frameRate.value_or(tVideoCodecParams::Rate{});
+    const float coded = static_cast<float>(rate.numerator) / static_cast<float>(rate.denominator);
+    if (coded <= present) return;
+    float enough = 0;
+    for (const float offered : video.GetCaptureRates()) {  // fastest first
+        if (offered >= coded) enough = offered;
+    }
+    if (enough > 0) video.SetCaptureFrameRate(enough, owner);
 }
 
 void tChannelVideo::ForgetLosses() {

@@ -226,6 +226,13 @@ uint32_t tEngineVideo::GetFrameRate(const tZelSize& size, uint32_t index, float&
     });
 }
 
+std::vector<float> tEngineVideo::GetCaptureRates() {
+    const tLockGuard guard(lock_);
+    if (!capture_ || !capture_->IsOpened()) return {};
+    const tImageFormat format = capture_->GetParams().format;
+    return GetFrameRates({format.width, format.height});
+}
+
 uint32_t tEngineVideo::GetCaptureFrameSize(tZelSize& size) {
     return WithCapture([&](tCaptureImpl& capture) {
         const tImageFormat format = capture.GetParams().format;

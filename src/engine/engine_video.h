@@ -41,6 +41,7 @@ public:
     uint32_t GetCaptureSize(uint32_t index, tZelSize& size);
     uint32_t GetFrameRateCount(const tZelSize& size, uint32_t& count);
     uint32_t GetFrameRate(const tZelSize& size, uint32_t index, float& rate);
+    std::vector<float> GetCaptureRates();  // of the present size, fastest first
     uint32_t GetCaptureFrameSize(tZelSize& size);
     uint32_t GetCaptureFrameRate(float& rate);
     uint32_t SetCaptureFrameRate(float rate, uint32_t owner);

@@ -393,4 +393,95 @@ INSTANTIATE_TEST_SUITE_P(Repairs, LossyVideoCall,
                          testing::Values(Repair{"Resending", 500, 0, 0}, Repair{"Parity", 0, 4, 2}),
                          [](const auto& tested) { return tested.param.name; });
 
+// Cameras are files that come and go.
+class Cameras : public testing::Test {
+protected:
+    void SetUp() override {
+        setenv("ZEL_CAMERAS", (folder_ / "").c_str(), 1);
+        PlugIn("Cam");
+        ASSERT_EQ(ZelInit(), 0u);
+    }
+    void TearDown() override {
+        EXPECT_EQ(ZelExit(), 0u);
+        unsetenv("ZEL_CAMERAS");
+    }
+    void PlugIn(const std::string& name) {
+        std::ofstream(folder_ / (name + ".pattern")) << "YUY2 640x480 30 15\nI420 320x240 60 30\n";
+    }
+    void Unplug(const std::string& name) { std::filesystem::remove(folder_ / (name + ".pattern")); }
+
+    const VirtualSound sound_;
+    const TemporaryFolder folder_;
+};
+
+TEST_F(Cameras, TellOfTheirSizesAndRates) {
+    uint32_t count = 0;
+    EXPECT_EQ(ZelVideoGetDeviceCount(&count), 0u);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(ZelVideoGetFrameSizeCount(&count), 2u) << "none is open";
+    ASSERT_EQ(ZelVideoSetCaptureDevice(nullptr), 0u);
+    char name[16];
+    uint32_t length = 0;
+    EXPECT_EQ(ZelVideoGetCaptureDevice(name, sizeof name, &length), 0u);
+    EXPECT_STREQ(name, "Cam");
+    EXPECT_EQ(length, 3u);
+
+    ASSERT_EQ(ZelVideoGetFrameSizeCount(&count), 0u);
+    ASSERT_GE(count, 2u);
+    tZelSize size{};
+    EXPECT_EQ(ZelVideoEnumFrameSize(0, &size), 0u);
+    EXPECT_EQ(size.width, 640u);
+    EXPECT_EQ(ZelVideoEnumFrameSize(count, &size), 1u);
+    size = {320, 240};
+    float fastest = 0;
+    EXPECT_EQ(ZelVideoEnumFrameRate(&size, 0, &fastest), 0u);
+    EXPECT_NEAR(fastest, 60, 0.1);
+}
+
+TEST_F(Cameras, ObeyOneChannelAtATime) {
+    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
+    EXPECT_EQ(ZelVideoSetCaptureFrameRate(15), 0u);
+    const Leg a, b;
+    tZelVideoStart start = a.StartRecord(b);
+    start.exclusive = 1;
+    ASSERT_EQ(ZelVideoStartChannel(a.channel, &start), 0u);
+    float rate = 0;
+    EXPECT_EQ(ZelVideoGetCaptureFrameRate(&rate), 0u);
+    EXPECT_GE(rate, 25) << "as fast as the encoder";
+    const tZelSize size{320, 240};
+    EXPECT_EQ(ZelVideoSetCaptureFrameSize(&size), 17u);
+    EXPECT_EQ(ZelVideoSetCaptureFrameRate(15), 17u);
+    start = b.StartRecord(a);
+    start.exclusive = 1;
+    EXPECT_EQ(ZelVideoStartChannel(b.channel, &start), 1u);
+    ASSERT_EQ(ZelVideoStopChannel(a.channel), 0u);
+    EXPECT_EQ(ZelVideoSetCaptureFrameSize(&size), 0u);
+}
+
+TEST_F(Cameras, MayBeUnpluggedInACall) {
+    Notifications notifications;
+    PlugIn("Cam2");
+    ASSERT_NE(notifications.Wait(ZEL_EVENT_VIDEO_DEVICES, 0), -1);
+    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
+    const Leg a, b;
+    ASSERT_EQ(a.Start(b), 0u);
+    ASSERT_EQ(b.Start(a), 0u);
+    ASSERT_GT(notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel), 0);
+
+    Unplug("Cam");
+    ASSERT_NE(notifications.Wait(ZEL_EVENT_VIDEO_LOST, 0), -1);
+    EXPECT_TRUE(WaitFor([&] {
+        return notifications.CodesOf(0) == std::vector<uint32_t>{ZEL_EVENT_VIDEO_DEVICES,
+                                                                 ZEL_EVENT_VIDEO_LOST,
+                                                                 ZEL_EVENT_VIDEO_DEVICES};
+    }));
+    // The call goes on with another one.
+    Watcher watcher;
+    ZelVideoVideoDataHook_Register(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture, &watcher);
+    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam2"), 0u);
+    EXPECT_TRUE(WaitFor([&] { return watcher.pictures > 10; }));
+    ZelVideoVideoDataHook_Unregister(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture,
+                                     &watcher);
+}
+
 }  // namespace
