@@ -149,7 +149,7 @@ void tArs::SendDueReport(uint32_t now, uint32_t id, tArsParticipant& participant
     participant.control->OnReportDue(now, id);
 }
 
-void tArs::OnReportReady(uint32_t now, uint32_t id) {
+void tArs::OnReportReady(uint32_t id) {
     tArsParticipant* const participant = participants_.Find(id);
     if (!participant) return;
     const bool resting = participant->fastReports == 0;
@@ -157,7 +157,6 @@ void tArs::OnReportReady(uint32_t now, uint32_t id) {
     if (resting && participant->reportPeriod < 2000) {
         participant->reportPeriod = NextReportPeriod(*participant);
     }
-    SendDueReport(now, id, *participant);
 }
 
 void tArs::SetReportPeriod(uint32_t ms) {

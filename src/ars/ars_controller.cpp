@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "base/log.h"
 
 namespace {
 
 constexpr uint32_t kRateUpMs = 4000;
-constexpr uint32_t kEncoderSettleMs = 2000;
+constexpr uint32_t kKeyPictureMs = 2000;
 constexpr uint32_t kInterruptionMs = 2000;
-constexpr uint32_t kLossDenominator = 8;  // of the cuts that losses ask for
 
 }  // namespace
 
@@ -25,7 +25,7 @@ tArsController::tArsController(tArsSlots<tArsStream>& streams,
       holdPeriod_(random_.Between(20000, 10000)) {}
 
 void tArsController::ResetGrowth() {
-    referenceRate_ = lastRaisedRate_ = growthSteps_ = lastLossDecision_ = 0;
+    referenceRate_ = lastRaisedRate_ = growthSteps_ = lineRate_ = 0;
     referenceReady_ = false;
 }
 
@@ -182,12 +182,15 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     }
     if (referenceRate_ == 0) referenceRate_ = stream.profile->BitrateOf(mode);
     const uint32_t sinceChange = now - stream.lastChange;
-    if (stream.reduction) {
-        const tArsStream::Ratio ratio = *stream.reduction;
-        stream.reduction.reset();
-        Reduce(now, stream, mode, ratio);
+    const std::optional<uint32_t> fitting = std::exchange(stream.fittingRate, std::nullopt);
+    const bool lossCut = std::exchange(stream.lossCut, false);
+    if (fitting) {
+        DrainLine(now, stream, mode, *fitting);
         stream.lastChange = now;
-    } else if (mode.video.busy) {
+    } else if (lossCut) {
+        ReduceAfterLoss(now, stream, mode);
+        stream.lastChange = now;
+    } else if (mode.video.lowActivity) {
         if (sinceChange < stream.changePeriod / 2) return;
         if (stream.profile->Scale(9, 10, mode)) Apply(stream, mode, true);
         stream.lastChange = now;
@@ -199,8 +202,10 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
 }
 
 void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
+    // Well above what the line took, it has become wider.
+    const int32_t steps = lineRate_ != 0 && mode.video.bitrate / 13 > lineRate_ / 10 ? 2 : 1;
     const bool grown =
-        now - mode.video.timeStamp >= kEncoderSettleMs && stream.profile->Step(1, mode);
+        now - mode.video.lastKeyPicture >= kKeyPictureMs && stream.profile->Step(steps, mode);
     if (grown) Apply(stream, mode, true);
     double rate = stream.profile->BitrateOf(mode);
     if (mode.video.fecData != 0) {
@@ -223,16 +228,25 @@ uint32_t tArsController::NextPeriod(uint32_t rate) {
         period < 1150 ? 1000 : static_cast<uint32_t>(std::min<uint64_t>(period, 6500)), 500);
 }
 
-void tArsController::Reduce(uint32_t now, tArsStream& stream, tArsMode& mode,
-                            tArsStream::Ratio ratio) {
+void tArsController::DrainLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate) {
     if (now - lastInterruption_ < kInterruptionMs) return;
-    if (ratio.denominator != kLossDenominator && now - mode.video.timeStamp < kEncoderSettleMs)
-        return;
+    const uint32_t data = mode.video.fecData, parity = mode.video.fecParity;
+    if (data != 0) rate = static_cast<uint32_t>(uint64_t{rate} * data / (data + parity));
+    if (stream.profile->BitrateOf(mode) <= rate) return;
+    lineRate_ = rate;
+    referenceReady_ = false;
+    growthSteps_ = 0;
+    stream.profile->SetRate(rate, mode);
+    Apply(stream, mode, true);
+    stream.lastCut = now;
+}
 
+void tArsController::ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode) {
+    if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t data = mode.video.fecData, parity = mode.video.fecParity;
     const auto share = [](uint32_t d, uint32_t p) { return d + p ? double(p) / (d + p) : 0.0; };
     const bool moreFec = data != 0 && share(data, parity) > share(lastFec_.data, lastFec_.parity);
-    if (!moreFec && now - lastLossDecision_ < stream.roundTripPeriod) return;
+    if (!moreFec && now - stream.lastCut < stream.roundTripPeriod) return;
 
     if (growthSteps_ > 1) {
         referenceRate_ =
@@ -240,15 +254,16 @@ void tArsController::Reduce(uint32_t now, tArsStream& stream, tArsMode& mode,
         referenceReady_ = true;
     }
     growthSteps_ = 0;
+    uint32_t numerator = 7, denominator = 8;
     if (moreFec) {
         // New parity packets take their place from the picture.
         const uint32_t before = lastFec_.data ? lastFec_.parity * 115u / lastFec_.data + 115 : 100;
-        ratio.denominator *= 10;
-        ratio.numerator = ratio.denominator * before / (parity * 115 / data + 115);
+        denominator *= 10;
+        numerator = denominator * before / (parity * 115 / data + 115);
     }
     lastFec_ = {mode.video.fecData, mode.video.fecParity};
-    if (stream.profile->Scale(ratio.numerator, ratio.denominator, mode)) Apply(stream, mode, true);
-    lastLossDecision_ = now;
+    if (stream.profile->Scale(numerator, denominator, mode)) Apply(stream, mode, true);
+    stream.lastCut = now;
 }
 
 void tArsController::StepFec() {

@@ -35,7 +35,8 @@ private:
     void StepRateUp(uint32_t now);
     void StepStream(uint32_t now, tArsStream& stream);
     void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
-    void Reduce(uint32_t now, tArsStream& stream, tArsMode& mode, tArsStream::Ratio ratio);
+    void DrainLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate);
+    void ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode);
 
     bool RaiseRates(bool remember);
     void RestoreModes();
@@ -59,6 +60,6 @@ private:
     bool referenceReady_ = false;
     uint32_t lastRaisedRate_ = 0;
     uint32_t growthSteps_ = 0;
-    uint32_t lastLossDecision_ = 0;
+    uint32_t lineRate_ = 0;  // that the line took when it was too full
     tArsParticipant::FecRequest lastFec_{0, 0};
 };

@@ -26,8 +26,8 @@ struct tArsVideoMode {
     float areaScale = 1.0f;  // share of the picture's area that is kept
 
     // Only read.
-    uint32_t timeStamp = 0;  // ms: when the encoder last changed
-    bool busy = false;       // the encoder can't follow its rate
+    uint32_t lastKeyPicture = 0;  // when it was coded, by Clock::TickMs
+    bool lowActivity = false;     // hardly anything moves: the rate isn't needed
     uint32_t width = 0;
     uint32_t height = 0;
 };

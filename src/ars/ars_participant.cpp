@@ -2,20 +2,14 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr uint32_t kRampCutMs = 225;
-
-}  // namespace
-
 bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
-                                       const tArsFeedbackRecord& record, uint32_t& sentRate) {
-    tLossStatCollector::Match match;
+                                       const tArsFeedbackRecord& record,
+                                       tLossStatCollector::Match& match, uint32_t& roundTrip) {
     if (!stream.on || !stream.control || !stream.control->GetLossReport(record, match))
         return false;
-    const auto roundTrip = static_cast<int32_t>(now - record.holdTime - match.sendTime);
-    roundTrip_.Push(static_cast<uint32_t>(std::max(roundTrip, 0)), record.reserved);
-    sentRate = match.sentRate;
+    roundTrip = static_cast<uint32_t>(
+        std::max(static_cast<int32_t>(now - record.holdTime - match.sendTime), 0));
+    roundTrip_.Push(roundTrip, record.reserved);
     return true;
 }
 
@@ -23,15 +17,16 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t stream
                                       const tArsStream& stream, const tArsFeedbackRecord& record,
                                       bool rising, tLog* log) {
     ++feedbackCount_;
-    uint32_t sentRate = 0;
-    const bool measured = MeasureRoundTrip(now, stream, record, sentRate);
+    tLossStatCollector::Match match;
+    uint32_t roundTrip = 0;
+    const bool measured = MeasureRoundTrip(now, stream, record, match, roundTrip);
 
     const bool bursts = record.burstShare != 0;
     if (bursts && !inEpisode_) ++episodes_;
     inEpisode_ = bursts;
 
     if (rate_.Begin(now) && measured) {
-        rate_.Check(record, sentRate, stream.profile->IsVideo(), rising, streamId, id, log);
+        rate_.Check(record, match.sentRate, stream.profile->IsVideo(), rising, streamId, id, log);
     }
     if (rising) {
         jitter_.Check(record, streamId, id, log);
@@ -48,37 +43,27 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
         fecRequests_[streamId] = {record.fecData, record.fecParity};
     }
     ++stream.feedbackCount;
+    tLossStatCollector::Match match;
+    uint32_t roundTrip = 0;
+    const bool measured = MeasureRoundTrip(now, stream, record, match, roundTrip);
+    if (measured) {
+        line_.Push(
+            {now - record.holdTime, roundTrip, match.sentBytes, record.lastSequence, record.lost});
+        if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
+    }
     if (stream.feedbackSeen) {
-        uint32_t sentRate = 0;
-        const bool measured = MeasureRoundTrip(now, stream, record, sentRate);
-        if (measured && record.lastSequence != stream.lastSequence) {
-            roundTrip_.CheckRamp(now, streamId - 1);
-        }
         stream.roundTripPeriod =
             measured ? (stream.roundTripPeriod + std::max(200u, roundTrip_.GetRoundTrip() / 2)) / 2
                      : 200;
         if (record.lost > stream.lastLost) {
-            OnLoss(stream, measured);
-        } else {
-            OnNoLoss(now, stream);
+            if (stream.control) stream.control->RequestRefresh();
+            // What was sent before the last cut says nothing about the new rate.
+            if (measured && static_cast<int32_t>(match.sendTime - stream.lastCut) >= 0)
+                stream.lossCut = true;
         }
     }
     stream.feedbackSeen = true;
-    stream.lastSequence = record.lastSequence;
     stream.lastLost = record.lost;
-}
-
-void tArsParticipant::OnLoss(tArsStream& stream, bool measured) {
-    if (stream.control) stream.control->RequestRefresh();
-    if (measured) stream.reduction = {7, 8};
-}
-
-void tArsParticipant::OnNoLoss(uint32_t now, tArsStream& stream) {
-    const uint32_t factor = roundTrip_.GetRampFactor();
-    if (!roundTrip_.HasProblem() || factor >= tRoundTripAnalyzer::kFullRate || factor == 0) return;
-    if (now - stream.lastRampCut < kRampCutMs) return;
-    stream.reduction = {factor, tRoundTripAnalyzer::kFullRate};
-    stream.lastRampCut = now;
 }
 
 void tArsParticipant::ClearProblems() {
@@ -101,7 +86,6 @@ tArsParticipant::State tArsParticipant::GetState() const {
 void tArsParticipant::OnStateChange(bool rising) {
     if (rising) {
         jitter_.FixThresholds();
-        roundTrip_.FixThresholds();
     } else {
         jitter_.ClearBaseline();
         roundTrip_.ClearBaseline();

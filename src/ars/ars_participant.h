@@ -5,6 +5,7 @@
 
 #include "ars/ars_stream.h"
 #include "ars/jitter_analyzer.h"
+#include "ars/line_meter.h"
 #include "ars/rate_analyzer.h"
 #include "ars/round_trip_analyzer.h"
 
@@ -56,13 +57,12 @@ public:
 
 private:
     bool MeasureRoundTrip(uint32_t now, const tArsStream& stream, const tArsFeedbackRecord& record,
-                          uint32_t& sentRate);
-    void OnLoss(tArsStream& stream, bool measured);
-    void OnNoLoss(uint32_t now, tArsStream& stream);
+                          tLossStatCollector::Match& match, uint32_t& roundTrip);
 
     tRateAnalyzer rate_;
     tJitterAnalyzer jitter_;
     tRoundTripAnalyzer roundTrip_;
+    tLineMeter line_;         // of video
     bool inEpisode_ = false;  // of bursts of losses
     uint32_t episodes_ = 0;
     bool problem_ = false;

@@ -22,7 +22,7 @@ protected:
 
 // One stream whose rate is adapted, with what its analyzers and the controller remember of it.
 struct tArsStream {
-    explicit tArsStream(uint32_t) {}
+    explicit tArsStream(uint32_t now) : lastCut(now) {}
 
     bool on = false;
     std::unique_ptr<tiArsProfile> profile;
@@ -30,20 +30,16 @@ struct tArsStream {
 
     // Of the last video record.
     bool feedbackSeen = false;
-    uint16_t lastSequence = 0;
     uint16_t lastLost = 0;
 
     uint32_t feedbackCount = 0;  // since the last change
     uint32_t lastChange = 0;
     uint32_t changePeriod = 2000;
 
-    // A cut that the next step makes.
-    struct Ratio {
-        uint32_t numerator;
-        uint32_t denominator;
-    };
-    std::optional<Ratio> reduction;
-    uint32_t lastRampCut = 0;
+    // Cuts that the next step makes.
+    bool lossCut = false;
+    std::optional<uint32_t> fittingRate;  // bit/s, where the present one fills the line's queue
+    uint32_t lastCut;
     uint32_t roundTripPeriod = 200;
 
     std::optional<tArsMode> saved;  // before a step up

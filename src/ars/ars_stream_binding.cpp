@@ -88,7 +88,7 @@ void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& pac
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
     participant->received->PushPacket(arrival, GetClockRate(packet.codecType), packet);
-    if (participant->received->TakeReportReady()) ars_.OnReportReady(arrival, participant->id);
+    if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
 }
 
 void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {

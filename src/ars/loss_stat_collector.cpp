@@ -24,7 +24,9 @@ public:
     }
 
     void PushPacket(uint32_t now, const RTP_Packet& packet) {
-        history_.Push({now, packet.sequence, static_cast<uint16_t>(packet.payloadSize)});
+        sentBytes_ += packet.payloadSize;
+        history_.Push(
+            {now, sentBytes_, packet.sequence, static_cast<uint16_t>(packet.payloadSize)});
     }
 
     bool FindMatch(const tArsFeedbackRecord& record, Match& match) const {
@@ -32,6 +34,7 @@ public:
         size_t found = 0;
         if (!Find(record.lastSequence, found)) return false;
         match.sendTime = history_[found].time;
+        match.sentBytes = history_[found].sentBytes;
         match.sentRate = 0;
 
         const uint32_t window = GetRateWindow(record.jitter);
@@ -51,6 +54,7 @@ public:
 private:
     struct Entry {
         uint32_t time;
+        uint32_t sentBytes;
         uint16_t sequence;
         uint16_t size;
     };
@@ -68,6 +72,7 @@ private:
     }
 
     const uint8_t payloadType_;
+    uint32_t sentBytes_ = 0;
     tPacketHistory<Entry, 1024> history_;
 };
 

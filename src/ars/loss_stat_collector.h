@@ -15,8 +15,9 @@ struct RTP_Packet;
 class tLossStatCollector {
 public:
     struct Match {
-        uint32_t sendTime = 0;  // ms
-        uint32_t sentRate = 0;  // bit/s, over the time that the record's receive rate covers
+        uint32_t sendTime = 0;   // ms
+        uint32_t sentRate = 0;   // bit/s, over the time that the record's receive rate covers
+        uint32_t sentBytes = 0;  // of this type up to that packet; wraps
     };
 
     explicit tLossStatCollector(uint32_t now);

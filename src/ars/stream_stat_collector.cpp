@@ -63,7 +63,11 @@ public:
     // True when there is news for the sender.
     bool PushPacket(uint32_t now, const RTP_Packet& packet) {
         const auto timestamp = static_cast<uint32_t>(packet.mediaTimestamp);
-        history_.Push({now, timestamp, packet.sequence, static_cast<uint16_t>(packet.payloadSize)});
+        // One that was sent again has the arrival of those behind it: it says nothing of the way.
+        if (!packet.retransmitted) {
+            history_.Push(
+                {now, timestamp, packet.sequence, static_cast<uint16_t>(packet.payloadSize)});
+        }
         if (bursts_ && !packet.recovered) bursts_->OnPacket(now, packet.sequence);
         const uint32_t arrival = ToClock(now);
         periods_.OnPacket(timestamp, arrival, packet.sequence);

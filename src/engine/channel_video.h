@@ -76,6 +76,7 @@ public:
     bool SetAudioMode(const tArsAudioMode&) override { return false; }
     bool GetVideoMode(tArsVideoMode& mode) override;
     bool SetVideoMode(const tArsVideoMode& mode) override;
+    void OnVideoRateControl(bool on) override;
     bool NeedsIntraFrame(uint32_t ssrc) override;
     void RequestIntraFrame() override { encoder_->RequestIntra(false); }
     void RequestIntraFrameAfterLoss() override;

@@ -1,9 +1,9 @@
 // Pictures in the hands of rate control.
-#include <algorithm>
-#include <cmath>
+#include <utility>
 
 #include "engine/channel_video.h"
 #include "engine/media_engine.h"
+#include "video/send/encoder_rate_mode.h"
 
 namespace {
 
@@ -113,39 +113,18 @@ void tChannelVideo::ForgetLosses() {
 }
 
 bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {
-    const tQLEncoderParams params = encoder_->GetParams();
-    const tVideoCodecParams& codec = params.codec;
-    mode.codecType = params.codecType.value_or(0);
-    mode.bitrate = codec.bitRate.value_or(0);
-    const auto rate = codec.frameRate.value_or(tVideoCodecParams::Rate{});
-    mode.frameRate = rate.denominator
-                         ? static_cast<float>(rate.numerator) / static_cast<float>(rate.denominator)
-                         : 0;
-    mode.frameGroup = codec.keyIntervalMs.value_or(0);
-    mode.probe = codec.extraRatePercent.value_or(0);
-    const tFecScheme fec = params.fec.value_or(tFecScheme{});
-    mode.fecData = fec.dataCount;
-    mode.fecParity = fec.parityCount;
-    mode.areaScale = static_cast<float>(params.pixelPercent.value_or(100)) / 100;
-    mode.timeStamp = params.lastKeyTickMs;
-    mode.busy = codec.lowActivity;
-    const auto size = codec.codedSize.value_or(tVideoCodecParams::Size{});
-    mode.width = size.width;
-    mode.height = size.height;
+    mode = ToArsVideoMode(encoder_->GetParams());
     return true;
 }
 
 bool tChannelVideo::SetVideoMode(const tArsVideoMode& mode) {
-    tQLEncoderParams params;
-    params.codecType = mode.codecType;
-    params.codec.bitRate = mode.bitrate;
-    params.codec.frameRate = {static_cast<uint32_t>(std::lround(mode.frameRate * 10)) * 100, 1000};
-    params.codec.keyIntervalMs = mode.frameGroup;
-    params.codec.extraRatePercent = mode.probe;
-    params.fec = {mode.fecData, mode.fecParity, 0};
-    params.pixelPercent = static_cast<uint32_t>(std::lround(mode.areaScale * 100));
-    encoder_->PostParams(params);
+    encoder_->PostParams(ToEncoderParams(mode));
     return true;
+}
+
+// A picture then doesn't leave as one burst, which would fill the line's queue.
+void tChannelVideo::OnVideoRateControl(bool on) {
+    channel_.GetQueue().SetDelayedSending(on);
 }
 
 bool tChannelVideo::NeedsIntraFrame(uint32_t ssrc) {

@@ -6,7 +6,6 @@ namespace {
 
 constexpr uint32_t kHistoryMs = 1000;
 constexpr uint32_t kMinimumSpanMs = 500;
-constexpr uint32_t kDefaultRate = 110'000;        // bits per second
 constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
 
 }  // namespace
@@ -54,8 +53,11 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
         lastRelease_ = now;
         return false;
     }
-    const uint32_t measured = MeasuredRate();
-    const uint64_t rate = measured ? measured : kDefaultRate;
+    const uint64_t rate = MeasuredRate();
+    if (rate == 0) {
+        lastRelease_ = now;
+        return true;
+    }
     const uint64_t allowance = (now - lastRelease_) * rate / 8000;
     if (allowance < credit_) return false;
     credit_ += waiting->bytes;

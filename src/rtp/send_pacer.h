@@ -5,7 +5,7 @@
 #include <vector>
 
 // Decides when the next queued packet may leave, by the rate at which packets were made over the
-// last second. Not locked: for the outgoing queue.
+// last second. Before half a second is known all may. Not locked: for the outgoing queue.
 class tSendPacer {
 public:
     struct Item {

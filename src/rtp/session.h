@@ -321,6 +321,11 @@ private:
     uint32_t lastTimestamp_ = 0;  // as it went out
     SentPacket* oldestSent_ = nullptr;
     SentPacket* newestSent_ = nullptr;
+    uint32_t sentBytes_ = 0;  // of all these
+    // What may be sent again at present, about half of what is sent anyway. On a line that is too
+    // full, answers to all requests would leave no room for anything else.
+    static constexpr uint32_t kResendBytes = 10'000;
+    uint32_t resendCredit_ = kResendBytes;
     std::atomic<uint32_t> retransmitWindowMs_{1000};
 
     std::vector<AppPayload> appPayloads_;

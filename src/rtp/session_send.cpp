@@ -73,11 +73,14 @@ void tSession::KeepForRetransmission(const RTP_Packet& packet, std::span<const u
     std::ranges::copy(wire, entry->Bytes().begin());
     (newestSent_ ? newestSent_->next : oldestSent_) = entry;
     newestSent_ = entry;
+    sentBytes_ += entry->length;
+    resendCredit_ = std::min(resendCredit_ + entry->length / 2, kResendBytes + sentBytes_ / 2);
 }
 
 void tSession::AgeHistory(uint32_t now) {
     const uint32_t window = retransmitWindowMs_;
     while (oldestSent_ && now - oldestSent_->tick >= window) {
+        sentBytes_ -= oldestSent_->length;
         FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
     }
     if (oldestSent_ == nullptr) newestSent_ = nullptr;
@@ -86,6 +89,8 @@ void tSession::AgeHistory(uint32_t now) {
 void tSession::ClearHistory() {
     while (oldestSent_) FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
     newestSent_ = nullptr;
+    sentBytes_ = 0;
+    resendCredit_ = kResendBytes;
 }
 
 void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks) {
@@ -104,6 +109,8 @@ void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks) {
     AgeHistory(now);
     for (SentPacket* entry = oldestSent_; entry; entry = entry->next) {
         if (!(wanted[entry->sequence / 64] >> (entry->sequence % 64) & 1)) continue;
+        if (entry->length > resendCredit_) break;
+        resendCredit_ -= entry->length;
         DumpRtp(outputDump_, entry->Bytes(), entry->codecType, now);
         if (transport_) transport_->SendRTP(entry->Bytes());
         if (listener_) listener_->OnRetransmit(peer, entry->length, entry->sequence);

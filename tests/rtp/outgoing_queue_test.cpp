@@ -65,16 +65,17 @@ TEST_F(OutgoingQueue, FeedbackOvertakesMediaAndBothKeepTheirOrder) {
     EXPECT_FALSE(queue.GetEvent().IsSet());
 }
 
-TEST_F(OutgoingQueue, DelayedMediaLeavesAtTheDefaultRateWithoutHistory) {
+TEST_F(OutgoingQueue, TheFirstPicturesLeaveAtOnce) {
     queue.SetDelayedSending(true);
     for (uint16_t i = 0; i < 3; ++i) Push(i);
-    Push(10, TAV_STAT);
-    EXPECT_THAT(Drain(), ElementsAre(0, 0, 73, 146));
-    EXPECT_EQ(sent.front(), 10);
+    EXPECT_THAT(Drain(), ElementsAre(0, 0, 0));
 }
 
 TEST_F(OutgoingQueue, SwitchingDelayOnPacesWhatIsQueuedAndOffLetsItGo) {
-    for (uint16_t i = 0; i < 4; ++i) Push(i);
+    Push(0);
+    clock.Advance(600);
+    for (uint16_t i = 1; i < 5; ++i) Push(i);
+    EXPECT_EQ(Pop(), tOutgoingQueue::kSent);
     queue.SetDelayedSending(true);
     EXPECT_EQ(Pop(), tOutgoingQueue::kSent);
     EXPECT_EQ(Pop(), tOutgoingQueue::kHeldBack);

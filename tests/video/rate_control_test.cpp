@@ -1,0 +1,237 @@
+// Whole video calls with rate control, in simulated time.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <map>
+#include <random>
+
+#include "ars/ars_coordinator.h"
+#include "ars/ars_feedback.h"
+#include "video/send/encoder_rate_mode.h"
+#include "video/video_end.h"
+
+namespace {
+
+// A line that takes so many bits a second. What waits longer than its queue is lost.
+class Line {
+public:
+    uint32_t capacity = 1'000'000;  // with the headers
+    uint32_t queueMs = 1000;
+    double loss = 0;
+    uint32_t jitterMs = 0;
+
+    void Send(Bytes datagram, bool rtcp, uint32_t now) {
+        constexpr uint32_t kHeaders = 28;
+        constexpr uint32_t kDelayMs = 20;
+        const double start = std::max(free_, double(now));
+        if (start - now > queueMs || chance_(random_) < loss) return;
+        free_ = start + double(datagram.size() + kHeaders) * 8000 / capacity;
+        const uint32_t arrival = uint32_t(free_ + kDelayMs + chance_(random_) * jitterMs);
+        underway_.emplace(arrival, Datagram{rtcp, std::move(datagram)});
+    }
+    template <class Take>
+    void Deliver(uint32_t now, Take take) {
+        while (!underway_.empty() && underway_.begin()->first <= now) {
+            Datagram datagram = std::move(underway_.extract(underway_.begin()).mapped());
+            take(datagram.rtcp, datagram.bytes);
+        }
+    }
+
+private:
+    struct Datagram {
+        bool rtcp;
+        Bytes bytes;
+    };
+    double free_ = 0;
+    std::multimap<uint32_t, Datagram> underway_;  // by arrival
+    std::mt19937 random_{5};
+    std::uniform_real_distribution<double> chance_{0, 1};
+};
+
+// An end whose rate is adapted, as a channel does it.
+class AdaptedEnd final : private tiVideoArrivalListener, public VideoEnd {
+public:
+    AdaptedEnd(ManualClock& clock, uint32_t number)
+        : VideoEnd(clock, number, this), handle_(number), clock_(clock), channel_(*this) {
+        receiving.rtxJBDelay = 500;
+        net.session.SetRetransmitWindow(1000);
+        ars_.RegisterVideoStream(clock.TickMs(), handle_, 3);
+        ars_.SetRateRange(clock.TickMs(), handle_, 2'000'000, 50'000);
+        ars_.SetFrameRateRange(clock.TickMs(), handle_, 5, 30);
+        ars_.SetStreamState(handle_, true);
+    }
+    void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), handle_, rate); }
+    uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
+
+    // What the channel's threads do in a millisecond.
+    void Step(Line& out, uint32_t now) {
+        while (queue.PopMediaPacket(sender_) == tOutgoingQueue::kSent) {
+        }
+        net.session.Process();
+        if (now % 20 == 0) {
+            decoder.ProcessDecode();
+            ars_.Process(clock_.TickMs(), handle_);
+        }
+        if (now % 300 == 0) RequestMissingKeyPictures();
+        for (Bytes& bytes : std::exchange(net.rtp, {})) out.Send(std::move(bytes), false, now);
+        for (Bytes& bytes : std::exchange(net.rtcp, {})) out.Send(std::move(bytes), true, now);
+    }
+    void Receive(bool rtcp, Bytes& bytes) {
+        if (rtcp) {
+            net.session.ReceiveRtcp(other_, bytes);
+        } else {
+            net.session.ReceiveRtp(other_, bytes);
+        }
+    }
+
+    uint32_t sent = 0;  // pictures
+
+private:
+    struct Channel final : tiArsChannel {
+        explicit Channel(AdaptedEnd& e) : end(e) {}
+        uint32_t GetLocalSSRC() override { return end.net.session.GetSSRC(); }
+        bool SendArsPacket(std::span<uint8_t> report) override {
+            RTP_Packet packet;
+            packet.codecType = TAV_STAT;
+            packet.payload = report.data();
+            packet.payloadSize = uint32_t(report.size());
+            return end.queue.PushMediaPacket(packet);
+        }
+        bool GetAudioMode(tArsAudioMode&) override { return false; }
+        bool SetAudioMode(const tArsAudioMode&) override { return false; }
+        bool GetVideoMode(tArsVideoMode& mode) override {
+            mode = ToArsVideoMode(end.encoder.GetParams());
+            return true;
+        }
+        bool SetVideoMode(const tArsVideoMode& mode) override {
+            end.encoder.PostParams(ToEncoderParams(mode));
+            return true;
+        }
+        void OnVideoRateControl(bool on) override { end.queue.SetDelayedSending(on); }
+        void RequestIntraFrame() override { end.encoder.RequestIntra(false); }
+        void RequestIntraFrameAfterLoss() override {
+            if (end.net.session.IsRetransmitOff()) end.encoder.ReportLoss();
+        }
+        AdaptedEnd& end;
+    };
+
+    void OnPacketsTaken(std::span<const RTP_Packet> packets) override {
+        for (const RTP_Packet& packet : packets) {
+            ars_.AddParticipant(clock_.TickMs(), handle_, packet.participantKey);
+            ars_.OnPacketReceived(packet.arrivalTime, packet);
+        }
+    }
+    void OnStreamRestarted(uint32_t stream, uint32_t participant) override {
+        ars_.ResetParticipantStats(stream, participant);
+    }
+    void OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) override {
+        const uint32_t now = clock_.TickMs(), ssrc = net.session.GetPeerSSRC(peer);
+        ars_.AddParticipant(now, handle_, ssrc);
+        ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
+            ars_.OnFeedback(now, handle_, ssrc, record);
+        });
+    }
+    void OnRetransmit(uint32_t, uint32_t length, uint16_t) override { queue.AddSentBytes(length); }
+
+    bool SendPacket(RTP_Packet& packet) {
+        packet.streamKey = handle_;
+        sent += packet.codecType == CT_VIDEO_H264 && packet.marker;
+        net.session.PrepareBeforeFEC(packet);
+        ars_.OnPacketSent(clock_.TickMs(), packet);
+        return net.session.SendPacket(packet, true);
+    }
+
+    const uint32_t handle_;
+    const RTP_Address other_{RTP_Address::kIPv4, 5000, 3 - handle_, {}};
+    ManualClock& clock_;
+    Channel channel_;
+    tPacketSinkFor<std::function<bool(RTP_Packet&)>> sender_{
+        [this](RTP_Packet& packet) { return SendPacket(packet); }};
+    tLog log_{"RateControl.log"};
+    tArsCoordinator ars_{log_,
+                         [this](uint32_t) {
+                             return std::shared_ptr<tiArsChannel>(std::shared_ptr<void>(),
+                                                                  &channel_);
+                         },
+                         [](uint32_t, uint32_t, uint32_t) { return true; }};
+};
+
+class AdaptedCall : public testing::Test {
+protected:
+    AdaptedCall() { near_.encoder.SetFrameSource(&camera_); }
+    ~AdaptedCall() override { near_.encoder.SetFrameSource(nullptr); }
+
+    void Run(uint32_t seconds) {
+        for (const uint32_t end = now_ + seconds * 1000; now_ != end; ++now_, clock_.Advance(1)) {
+            if (now_ % NumberedCamera::kPeriodMs == 0) {
+                camera_.Show(clock_.TickMs());
+                near_.encoder.EncodeStep();
+            }
+            near_.Step(there_, now_);
+            far_.Step(back_, now_);
+            there_.Deliver(now_, [&](bool rtcp, Bytes& bytes) { far_.Receive(rtcp, bytes); });
+            back_.Deliver(now_, [&](bool rtcp, Bytes& bytes) { near_.Receive(rtcp, bytes); });
+            if (far_.shown.size() != shown_) {
+                shown_ = far_.shown.size();
+                freeze_ = std::max(freeze_, now_ - lastShown_);
+                lastShown_ = now_;
+            }
+        }
+    }
+    double Shown() const { return 100.0 * double(shown_) / near_.sent; }
+
+    ManualClock clock_;
+    NumberedCamera camera_;
+    AdaptedEnd near_{clock_, 1}, far_{clock_, 2};
+    Line there_, back_;
+    uint32_t now_ = 0;
+    size_t shown_ = 0;
+    uint32_t lastShown_ = 0, freeze_ = 0;
+};
+
+class Narrowing : public AdaptedCall, public testing::WithParamInterface<uint32_t> {};
+
+TEST_P(Narrowing, CostsFewPicturesAndOneShortFreeze) {
+    there_.queueMs = GetParam();
+    near_.StartAt(800'000);
+    Run(20);
+    there_.capacity = 200'000;
+    Run(30);
+    EXPECT_LE(near_.Rate(), 220'000u);
+    there_.capacity = 1'000'000;
+    uint32_t secondsBack = 0;
+    for (; secondsBack < 45 && near_.Rate() < 800'000; ++secondsBack) Run(1);
+    EXPECT_GE(near_.Rate(), 800'000u);
+    Run(50 - secondsBack);
+    std::printf("%.1f %% of the pictures, freeze %u ms, back after %u s\n", Shown(), freeze_,
+                secondsBack);
+    EXPECT_GE(Shown(), 95);
+    EXPECT_LE(freeze_, 4500u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Queues, Narrowing, testing::Values(200, 1000, 3000));
+
+struct Disturbance {
+    double loss;
+    uint32_t jitterMs;
+};
+
+class Disturbed : public AdaptedCall, public testing::WithParamInterface<Disturbance> {};
+
+TEST_P(Disturbed, IsNoReasonToSendLess) {
+    near_.StartAt(300'000);
+    Run(1);
+    there_.loss = back_.loss = GetParam().loss;
+    there_.jitterMs = back_.jitterMs = GetParam().jitterMs;
+    Run(40);
+    std::printf("%.1f %% of the pictures, freeze %u ms, %u bit/s\n", Shown(), freeze_,
+                near_.Rate());
+    EXPECT_GE(near_.Rate(), 500'000u);
+    EXPECT_GE(Shown(), 98);
+}
+
+INSTANTIATE_TEST_SUITE_P(Lines, Disturbed,
+                         testing::Values(Disturbance{0.05, 0}, Disturbance{0.1, 0},
+                                         Disturbance{0, 80}));
+
+}  // namespace
