@@ -1,15 +1,41 @@
 /* zelaudiolib.h - the client interface of libzelaudiolib, a real-time voice and video engine.
  *
- * A first call: ZelInit, ZelaudioCreateChannel, ZelaudioStartChannel with the other end's address,
- * and ZelaudioStopChannel, ZelaudioDeleteChannel and ZelExit when it is over.
+ * A FIRST CALL. Two machines that run this with each other's address talk:
+ *
+ *     #include <stdio.h>
+ *     #include <string.h>
+ *     #include <zelaudiolib.h>
+ *
+ *     int main(int count, char** arguments) {
+ *         uint32_t channel, result;
+ *         tZelAudioStart start;
+ *         if (count < 2 || ZelInit() != ZEL_OK) return 1;
+ *
+ *         ZelaudioCreateChannel(&channel);
+ *         memset(&start, 0, sizeof start);
+ *         start.transport.kind = ZEL_TRANSPORT_UDP;
+ *         start.transport.to.udp.remote_host = arguments[1];
+ *         start.transport.to.udp.remote_port = 5004;
+ *         start.transport.to.udp.local_port = 5004;
+ *         result = ZelaudioStartChannel(channel, &start);
+ *         printf(result == ZEL_OK ? "Speak. Enter ends the call.\n" : "No call: %u\n", result);
+ *         if (result == ZEL_OK) getchar();
+ *
+ *         ZelaudioDeleteChannel(channel);
+ *         return (int)ZelExit();
+ *     }
+ *
+ * examples/call.c goes on from here: it answers calls, chooses codecs, plays, records and presses
+ * keys.
  *
  * RESULTS. Every function answers a result code, ZEL_OK (0) for success. Null checks come first
  * (ZEL_INVALID), then the engine (ZEL_NO_ENGINE), then the channel (ZEL_NO_CHANNEL). A refused call
  * changes nothing unless its comment says otherwise.
  *
- * RECORDS. Clear a record before you fill it. Where a record has a mask, its bits say which fields
- * are meant; on return they say which were handled. Texts are UTF-8 and end with a zero; the
- * library copies what it is given unless a comment says that it keeps the pointer.
+ * RECORDS. Clear a record before you fill it. Mind what 0 means in a start record: an application
+ * transport, whose functions stand where a host's name would. Where a record has a mask, its bits
+ * say which fields are meant; on return they say which were handled. Texts are UTF-8 and end with a
+ * zero; the library copies what it is given unless a comment says that it keeps the pointer.
  *
  * THREADS. Any thread may call any function. The library calls the client in four ways:
  *
@@ -139,8 +165,9 @@ ZEL_API uint32_t zelGetVersion(char* buffer, uint32_t size);
 ZEL_API uint32_t ZelaudioGetLvl(uint32_t* level);
 ZEL_API uint32_t ZelaudioSetLvl(uint32_t level);
 
-/* The folder of the log files; works without the engine. NULL: the current directory. A path of 511
- * characters or more: 1, and no folder is set. */
+/* The folder of the log files, at first the program's own; works without the engine. NULL: the
+ * current directory, also after ZelExit. A path of 511 characters or more: 1, and it is the current
+ * directory too. */
 ZEL_API uint32_t zelGetLogPath(char* buffer, uint32_t size);
 ZEL_API uint32_t zelSetLogPath(const char* path);
 
@@ -211,7 +238,11 @@ ZEL_API uint32_t zelCPUMonSetParams(const tCPUMonParams* params);
 /* Settings of the duplex processor, which cancels echo and noise. */
 typedef struct tSolvaneSettings {
     uint8_t echo_cancellation;
-    uint32_t mode;      /* 0 to 3, or 16: as set by a config block. 3 when cancellation is off */
+    /* What is done against the echo that the filter leaves. 3: little, so both ends are heard while
+     * both speak; the usual one, and the answer when cancellation is off. 2: much, at each
+     * frequency where there may be some. 1: only one end is heard at a time. 0: always the
+     * strongest noise suppression, in place of such switching. 16: as set by a config block. */
+    uint32_t mode;
     uint32_t echo_path; /* 0 short, 1 long */
     uint32_t rate;      /* ZEL_RATE_... that the processor works at */
     uint8_t automatic_mode;
@@ -230,8 +261,9 @@ ZEL_API uint32_t ZelaudioClearSolvaneConfigBlock(void);
 
 /* ---- Sound: devices ---- */
 
-/* Types of sound interface. With `list` NULL or *count 0, *count becomes their number; else up to
- * *count types from index `start` are copied and *count becomes how many. */
+/* Types of sound interface. There is one, 1: the sound server, whichever it is. With `list` NULL or
+ * *count 0, *count becomes their number; else up to *count types from index `start` are copied and
+ * *count becomes how many. */
 ZEL_API uint32_t ZelaudioEnumAudioInterfaces(uint32_t* count, uint32_t* list, uint32_t start);
 ZEL_API uint32_t ZelaudioGetAudioInterfaceType(uint32_t* type);
 ZEL_API uint32_t ZelaudioSetAudioInterfaceType(uint32_t type);
@@ -244,7 +276,8 @@ ZEL_API uint32_t ZelaudioEnumOutputDevices(uint32_t index, char* name, uint32_t 
                                            uint32_t* length);
 ZEL_API uint32_t ZelaudioGetInputDevice(char* name, uint32_t size, uint32_t* length);
 ZEL_API uint32_t ZelaudioGetOutputDevice(char* name, uint32_t size, uint32_t* length);
-/* Also during a call. 1: no such device, or it can't be opened. */
+/* Also during a call. 1: the device can't be opened. With a name that no device has, the system's
+ * default device is used until such a device comes, and the answer is 0. */
 ZEL_API uint32_t ZelaudioSetInputDevice(const char* name);
 ZEL_API uint32_t ZelaudioSetOutputDevice(const char* name);
 
@@ -300,7 +333,8 @@ enum {
     ZEL_AUDIO_MIC_BOOST = 4096
 };
 
-/* Device gains go from 0 to 65535; the gains of the engine's own mixer are factors. */
+/* Device gains go from 0 to 65535; the gains of the engine's own mixer are factors. While gain
+ * control is on, the microphone keeps a gain of at least 6553. */
 typedef struct tAudioParams {
     uint32_t mask; /* ZEL_AUDIO_...; on return, what was handled */
     uint8_t speaker_mute;
@@ -334,7 +368,8 @@ ZEL_API uint32_t ZelaudioSetSpeakerGain(uint16_t gain);
 ZEL_API uint32_t ZelaudioGetRecordingLine(uint32_t* line);
 ZEL_API uint32_t ZelaudioSetRecordingLine(uint32_t line);
 
-/* How loud the microphone and the speaker are right now. */
+/* How loud the microphone (after processing) and the speaker are right now: the peak of the
+ * samples, 0 to 32767. */
 ZEL_API uint32_t ZelaudioGetMicLevel(uint16_t* level);
 ZEL_API uint32_t ZelaudioGetSpeakerLevel(uint16_t* level);
 
@@ -417,7 +452,9 @@ typedef struct tZelTransport {
 } tZelTransport;
 
 /* Data callback: enciphers or deciphers one packet of `kind`. *output_length is the room in
- * `output` and becomes the length written. 0 refuses the packet, which is then dropped. */
+ * `output` and becomes the length written. 0 refuses the packet, which is then dropped. There is
+ * room for twice the packet's length, and for 64 bytes more when enciphering; but most networks
+ * carry no more than 1472 bytes at once. */
 typedef uint32_t (*tZelCipherCallback)(void* context, uint32_t channel, uint32_t kind,
                                        const void* input, uint32_t length, void* output,
                                        uint32_t* output_length);
@@ -815,8 +852,9 @@ ZEL_API uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* para
 
 /* Characters: '0' to '9', '*', '#', 'A' to 'D', 'F' (flash; not as a tone), 'P' (pause). */
 
-/* Sends keys one after the other, each for `duration` ms, in place of the voice. A text with an
- * invalid character sends nothing and gives 3; on hold 13. */
+/* Sends keys one after the other, each for `duration` ms, in place of the voice. With 0 a key lasts
+ * until the next one or ZelaudioStopDTMFEvent, and so does the silence. A text with an invalid
+ * character sends nothing and gives 3; on hold 13. */
 ZEL_API uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration);
 ZEL_API uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration);
 /* Holds a key down until it is stopped. */
@@ -1054,7 +1092,7 @@ enum {
 typedef struct tZelPlayer {
     uint32_t mask; /* ZEL_PLAYER_... */
     uint32_t rate; /* ZEL_RATE_...; without it 16000 Hz, or what the WAVE file says */
-    float gain;
+    float gain;    /* a factor: 1, as without it, changes nothing */
     uint8_t paused;
     uint8_t speaker; /* also heard in the own speaker */
     uint32_t target; /* ZEL_TARGET_... */
@@ -1105,7 +1143,8 @@ typedef struct tZelRecorder {
     uint32_t mask; /* ZEL_RECORDER_... */
     uint32_t rate; /* ZEL_RATE_...; without it 16000 Hz */
     uint8_t paused;
-    uint8_t mic;     /* records the own microphone too; always with ZEL_TARGET_OWN */
+    uint8_t mic;     /* records the own microphone too; always with ZEL_TARGET_OWN. It is open only
+                      * while a channel runs: until then nothing is recorded */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
     uint32_t sink; /* ZEL_STREAM_..., required */
