@@ -1,4 +1,5 @@
 // Pictures in the hands of rate control.
+#include <algorithm>
 #include <utility>
 
 #include "engine/channel_video.h"
@@ -74,6 +75,7 @@ void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
     }
 }
 
+// A picture then doesn't leave as one burst, which would fill the line's queue.
 void tChannelVideo::OnVideoRateControl(bool on) {
     channel_.GetQueue().SetDelayedSending(on);
 }
@@ -120,11 +122,6 @@ bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {
 bool tChannelVideo::SetVideoMode(const tArsVideoMode& mode) {
     encoder_->PostParams(ToEncoderParams(mode));
     return true;
-}
-
-// A picture then doesn't leave as one burst, which would fill the line's queue.
-void tChannelVideo::OnVideoRateControl(bool on) {
-    channel_.GetQueue().SetDelayedSending(on);
 }
 
 bool tChannelVideo::NeedsIntraFrame(uint32_t ssrc) {
