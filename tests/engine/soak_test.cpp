@@ -8,16 +8,20 @@
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
+#include "engine/video_kit.h"
 #include "engine/wire.h"
 #include "support/watchdog.h"
 
 namespace {
 
-constexpr uint32_t kChannels = 8;
+constexpr uint32_t kChannels = 12;
+constexpr uint32_t kFirstVideo = 8;  // the channels from here on carry pictures
 constexpr int kThreads = 4;
 constexpr double kLoss = 0.05;
 
 using Random = std::minstd_rand;
+
+void CallFromCallback(Random& random);
 
 uint32_t Pick(Random& random, uint32_t count) {
     return uint32_t(random() % count);
@@ -67,7 +71,7 @@ uint32_t Cipher(void*, uint32_t channel, uint32_t, const void* input, uint32_t l
 }
 
 void Start(Random& random) {
-    const uint32_t place = Pick(random, kChannels);
+    const uint32_t place = Pick(random, kFirstVideo);
     tZelAudioStart start{};
     start.transport.to.application.send = Send;
     start.transport.to.application.context = reinterpret_cast<void*>(uintptr_t{place});
@@ -92,11 +96,27 @@ void StartUdp(Random& random) {
     ZelaudioStartChannel(channel, &start);
 }
 
-void Recreate(Random& random) {
-    auto& place = channels[Pick(random, kChannels)];
+void StartVideo(Random& random) {
+    const uint32_t place = kFirstVideo + Pick(random, kChannels - kFirstVideo);
+    tZelVideoStart start{};
+    start.transport.to.application.send = Send;
+    start.transport.to.application.context = reinterpret_cast<void*>(uintptr_t{place});
+    start.secure_mode = Pick(random, 2);
+    start.encrypt = start.decrypt = Cipher;
+    start.exclusive = Pick(random, 4) == 0;
+    start.audio_channel = AnyChannel(random);
+    start.retransmit_delay = start.retransmit_window = Pick(random, 2) * 1000;
+    ZelVideoStartChannel(channels[place], &start);
+}
+
+void RecreateAt(uint32_t place) {
     uint32_t channel = 0;
-    ZelaudioCreateChannel(&channel);
-    ZelaudioDeleteChannel(place.exchange(channel));
+    place < kFirstVideo ? ZelaudioCreateChannel(&channel) : ZelVideoCreateChannel(&channel);
+    ZelaudioDeleteChannel(channels[place].exchange(channel));
+}
+
+void Recreate(Random& random) {
+    RecreateAt(Pick(random, kChannels));
 }
 
 // ---- Callbacks whose contexts go as soon as the library says that it needs them no more ----
@@ -104,8 +124,6 @@ void Recreate(Random& random) {
 struct Listener {
     std::atomic<uint32_t> calls{0};
 };
-
-void CallFromCallback(Random& random);
 
 void ListenForAWhile(Random& random) {
     const uint32_t channel = AnyChannel(random);
@@ -142,6 +160,75 @@ void ListenForAWhile(Random& random) {
 
 void OnNotification(void*, const tZelNotification*) {
     if (Pick(OwnRandom(), 4) == 0) CallFromCallback(OwnRandom());
+}
+
+// ---- Pictures ----
+
+std::atomic<uint32_t> pictures;
+
+void GivePicture(void*, tZelPicture* picture) {
+    static const std::vector<uint8_t> grey(640 * 480 * 4, 100);
+    if (picture->width > 640 || picture->height > 480) return;
+    for (const uint8_t*& plane : picture->planes) plane = grey.data();
+    EXPECT_EQ(ZelVideoSetCaptureDevice(nullptr), 17u);
+}
+
+void UseCamera(Random& random) {
+    if (Pick(random, 4) == 0)
+        ZelVideoSetCaptureInputCallback("soak", Pick(random, 4) ? GivePicture : nullptr, nullptr);
+    static constexpr const char* kNames[] = {"soak", "soak", nullptr, "none"};
+    ZelVideoSetCaptureDevice(kNames[Pick(random, 4)]);
+    const tZelSize size{160 * (1 + Pick(random, 4)), 120 * (1 + Pick(random, 4))};
+    ZelVideoSetCaptureFrameSize(Pick(random, 2) ? &size : nullptr);
+    ZelVideoSetCaptureFrameRate(float(Pick(random, 40)));
+    ZelVideoSetCaptureState(Pick(random, 2));
+    uint32_t count;
+    ZelVideoGetFrameRateCount(&size, &count);
+    ZelVideoGetCaptureState(&count);
+}
+
+void Watch(Random& random) {
+    tVideoRenderParams target{};
+    target.type = RENDER_TYPE_CALLBACK;
+    target.width = target.height = Pick(random, 2) * 96;
+    target.frame = [](void*, const tZelPicture*, uint32_t channel, uint32_t) {
+        ++pictures;
+        if (channel != 0) {
+            EXPECT_EQ(ZelVideoStopChannel(channel), 17u);
+        }
+    };
+    target.close = [](void*, uint32_t, uint32_t) { CallFromCallback(OwnRandom()); };
+    const tVideoRenderParams* const wanted = Pick(random, 4) ? &target : nullptr;
+    const uint32_t channel = AnyChannel(random), participant = AnyParticipant(random, channel);
+    ZelVideoSetRenderParams(channel, Pick(random, 2) * participant, wanted);
+    ZelVideoGetRenderParams(channel, participant, &target);
+    if (Pick(random, 4) == 0) ZelVideoSetCaptureRender(wanted);
+    tZelVideoStatistics statistics;
+    ZelVideoGetIncomingStatistics(channel, participant, &statistics);
+    const tZelDecodeSettings settings{Pick(random, 16), Pick(random, 16)};
+    ZelVideoSetDecodeSettings(channel, Pick(random, 2) * participant, &settings);
+    ZelVideoSetAudioSync(channel, AnyChannel(random));
+}
+
+void ChangeVideoCodec(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    static PlainVideoCodec plain;
+    const tZelVideoCodec codec = plain.Record();
+    if (Pick(random, 4) == 0) ZelVideoRegisterCodec(channel, &codec, 0);
+    if (Pick(random, 8) == 0) ZelVideoUnregisterCodec(channel, "plain", nullptr);
+    tZelVideoEncoder encoder{};
+    if (ZelVideoGetEncoderParams(channel, &encoder) != 0) return;
+    encoder.codec = Pick(random, 4) ? "TAVREL H.264" : "plain";
+    encoder.payload_type = Pick(random, 4) ? 0 : 100;
+    encoder.width = 16 * Pick(random, 30);
+    encoder.height = 16 * Pick(random, 20);
+    encoder.fec_data = uint8_t(Pick(random, 6));
+    encoder.fec_parity = uint8_t(Pick(random, 3));
+    ZelVideoSetEncoderParams(channel, &encoder);
+    tZelVideoArs rates{};
+    if (ZelVideoGetArsParams(channel, &rates) != 0) return;
+    rates.enable = uint8_t(Pick(random, 2));
+    ZelVideoSetArsParams(channel, &rates);
 }
 
 // ---- Players and recorders ----
@@ -374,7 +461,7 @@ void Restart(Random& random) {
     if (Pick(random, 10) != 0) return;
     ZelExit();
     ZelInit();
-    for (uint32_t i = 0; i < kChannels; ++i) Recreate(random);
+    for (uint32_t place = 0; place < kChannels; ++place) RecreateAt(place);
 }
 
 void Stop(Random& random) {
@@ -390,6 +477,10 @@ struct Action {
 constexpr Action kActions[] = {
     {"starting", Start, 8},
     {"starting with UDP", StartUdp, 1},
+    {"starting video", StartVideo, 8},
+    {"using the camera", UseCamera, 2},
+    {"watching", Watch, 6},
+    {"changing video codecs", ChangeVideoCodec, 2},
     {"stopping", Stop, 3},
     {"deleting and creating", Recreate, 1},
     {"listening", ListenForAWhile, 3, false},
@@ -432,11 +523,9 @@ TEST(Soak, SurvivesClientsThatDoAnything) {
     WriteWave(folder + "/tone.wav", Tone(500, 16000, 0.5), 16000);
     zelSetLogPath(folder.c_str());
     ASSERT_EQ(ZelInit(), 0u);
-    for (auto& channel : channels) {
-        uint32_t handle = 0;
-        ASSERT_EQ(ZelaudioCreateChannel(&handle), 0u);
-        channel = handle;
-    }
+    ZelVideoSetCaptureInputCallback("soak", GivePicture, nullptr);
+    ZelVideoSetCaptureDevice("soak");
+    for (uint32_t place = 0; place < kChannels; ++place) RecreateAt(place);
     Watchdog watchdog;
     const auto end = std::chrono::steady_clock::now() + duration;
     std::atomic<uint32_t> actions{0};
@@ -462,6 +551,7 @@ TEST(Soak, SurvivesClientsThatDoAnything) {
     watched.End();
     RecordProperty("actions", int(actions));
     RecordProperty("packets", int(packets));
+    RecordProperty("pictures", int(pictures));
     EXPECT_GT(actions, uint32_t(duration.count()));
     EXPECT_GT(packets, uint32_t(10 * duration.count()));
     ZelaudioSetLvl(0);

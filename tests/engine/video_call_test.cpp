@@ -1,8 +1,11 @@
 // Video calls through the public interface alone.
 #include <gtest/gtest.h>
 
+#include "base/big_endian.h"
 #include "engine/client_kit.h"
 #include "engine/video_kit.h"
+#include "engine/wire.h"
+#include "rtp/fec_code.h"
 
 namespace {
 
@@ -297,6 +300,72 @@ TEST_F(BuiltInCall, KeepsLipsAndVoiceTogether) {
     EXPECT_EQ(with, 0u);
 }
 
+uint32_t SsrcOf(uint32_t channel) {
+    tZelSdesInfo info{};
+    info.mask = ZEL_INFO_SSRC;
+    EXPECT_EQ(zelRTP_GetChannelInfo(channel, &info), 0u);
+    return info.ssrc;
+}
+
+size_t MemoryInUse() {
+    size_t pages = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> pages >> resident;
+    return resident * 4096;
+}
+
+// Anybody may send these, and nobody gets more than one key picture a second out of it.
+TEST_F(BuiltInCall, IsNotHeldAtKeyPicturesByAFloodOfRequests) {
+    std::vector<uint8_t> request(16);
+    WriteBig32(&request[0], 0x80C90001);  // an empty receiver report
+    WriteBig32(&request[8], 0x80C00001);
+    // And a list that asks for every packet again.
+    std::vector<uint8_t> nacks(12 + 4 * 300);
+    WriteBig32(&nacks[0], 0x81CD0000 | uint32_t(nacks.size() / 4 - 1));
+    WriteBig32(&nacks[8], SsrcOf(a_.channel));
+    for (uint32_t i = 0; i < 300; ++i) WriteBig32(&nacks[12 + 4 * i], i * 17 << 16 | 0xFFFF);
+    for (std::vector<uint8_t>* packet : {&request, &nacks}) {
+        WriteBig32(packet->data() + 4, SsrcOf(b_.channel));
+    }
+    WriteBig32(&request[12], SsrcOf(b_.channel));
+
+    const auto count = [&] {
+        tZelVideoStatistics statistics{};
+        ZelVideoGetIncomingStatistics(b_.channel, screen_.Get().participant, &statistics);
+        return statistics;
+    };
+    const tZelVideoStatistics before = count();
+    for (int ms = 0; ms < 3000; ++ms) {
+        ZelVideoPushMediaPacket(a_.channel, ZEL_PACKET_RTCP, request.data(), 16);
+        if (ms % 100 == 0) {
+            ZelVideoPushMediaPacket(a_.channel, ZEL_PACKET_RTCP, nacks.data(),
+                                    uint32_t(nacks.size()));
+        }
+        Sleep(1);
+    }
+    const tZelVideoStatistics after = count();
+    EXPECT_LE(after.key_pictures - before.key_pictures, kKeepsUp ? 5u : 10u);
+    EXPECT_GT(after.pictures - before.pictures, kKeepsUp ? 50u : 1u);
+}
+
+TEST_F(BuiltInCall, KeepsNoParityPacketsOfTimesThatNeverCome) {
+    std::vector<uint8_t> wire(1000);
+    RTP_Packet parity;
+    parity.payloadType = 125;
+    parity.ssrc = SsrcOf(a_.channel);
+    ASSERT_TRUE(tFecScheme::Build({4, 2, 0}, parity.fecCode, 0));
+    uint32_t taken = 0;
+    const size_t before = MemoryInUse();
+    for (uint32_t i = 0; i < 30000; ++i) {
+        parity.sequence = parity.fecSnBase = uint16_t(i * 7919);
+        RTP_WriteFecHeader(parity, std::span(wire).first<RTP_Packet::kFecHeaderSize>());
+        taken += ZelVideoPushMediaPacket(b_.channel, ZEL_PACKET_RTP, wire.data(),
+                                         uint32_t(wire.size())) == 0;
+    }
+    EXPECT_EQ(taken, 30000u);
+    EXPECT_LT(MemoryInUse(), before + 50'000'000);
+    EXPECT_TRUE(SeesPictures());
+}
+
 // The client is the network: it loses packets, and ciphers what it carries.
 class Line {
 public:
@@ -482,6 +551,58 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
     EXPECT_TRUE(WaitFor([&] { return watcher.pictures > 10; }));
     ZelVideoVideoDataHook_Unregister(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture,
                                      &watcher);
+}
+
+// What is heard doesn't suffer from what is seen.
+TEST_F(BuiltInCall, LeavesTheVoiceAlone) {
+    if (!kKeepsUp) GTEST_SKIP() << "the machine is too slow for sound";
+    const auto listen = [] {
+        WireEnd a, b;
+        a.Connect(b);
+        EXPECT_EQ(a.Start(), 0u);
+        EXPECT_EQ(b.Start(), 0u);
+        Sleep(3500);
+        uint32_t speaker = 0, count = 1;
+        ZelaudioEnumParticipants(b.channel, &count, &speaker, 0);
+        tZelAudioStatistics statistics{};
+        EXPECT_EQ(ZelaudioGetIncomingStatistics(b.channel, speaker, &statistics), 0u);
+        return statistics;
+    };
+    const tZelAudioStatistics with = listen();
+    ZelVideoStopChannel(a_.channel);
+    ZelVideoStopChannel(b_.channel);
+    const tZelAudioStatistics without = listen();
+    std::printf("received %u and %u, delay %g and %g ms\n", with.received, without.received,
+                double{with.target_delay}, double{without.target_delay});
+    EXPECT_EQ(with.lost, 0u);
+    EXPECT_NEAR(with.received, without.received, 5);
+    EXPECT_LE(with.target_delay, without.target_delay + 20);
+}
+
+// With rate control, the pictures take the room that there is.
+TEST_F(BuiltInCall, AdaptsItsRate) {
+    tZelVideoArs rates{};
+    ASSERT_EQ(ZelVideoGetArsParams(a_.channel, &rates), 0u);
+    rates.enable = 1;
+    rates.profile = 2;
+    EXPECT_EQ(ZelVideoSetArsParams(a_.channel, &rates), 5u);
+    rates.profile = 3;
+    for (const Leg* leg : {&a_, &b_}) ASSERT_EQ(ZelVideoSetArsParams(leg->channel, &rates), 0u);
+    const auto rate = [&] {
+        tZelVideoEncoder encoder{};
+        EXPECT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
+        return encoder.bit_rate;
+    };
+    const uint32_t first = rate();
+    EXPECT_NEAR(first, rates.start_rate, rates.start_rate / 4);
+    EXPECT_TRUE(WaitFor([&] { return rate() > first; }, 20000));
+    EXPECT_TRUE(SeesPictures());
+    tZelVideoEncoder encoder{};
+    ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
+    const uint32_t now = encoder.bit_rate;
+    encoder.bit_rate = 1'500'000;
+    EXPECT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
+    EXPECT_LT(rate(), now * 2) << "the rate isn't the client's";
 }
 
 }  // namespace
