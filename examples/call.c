@@ -7,9 +7,12 @@
  *     --play FILE.wav     speaks a sound file to the other end, beside the microphone
  *     --record FILE.wav   keeps what the other end says
  *     --keys 12#          presses keys once the other end is there
+ *     --video             a call with pictures; both ends must want it
+ *     --see FILE.y4m      the same, and keeps what the other end shows
  *
  * Ctrl-C ends the call. There is no signalling here: the caller knows the address, and the listener
- * learns the caller's from his first packet.
+ * learns the caller's from his first packet. Pictures travel two ports above the voice. Their half
+ * of the call is in call_video.c.
  */
 #define _POSIX_C_SOURCE 200809L
 
@@ -20,6 +23,7 @@
 #include <string.h>
 #include <time.h>
 
+#include "call_video.h"
 #include "zelaudiolib.h"
 
 /* ---- The command line ---- */
@@ -31,12 +35,14 @@ static struct {
     const char* play;
     const char* record;
     const char* keys;
+    int video;
+    const char* see;
 } options;
 
 static int parse_port(const char* text) {
     char* end;
     const long port = strtol(text, &end, 10);
-    if (*end != '\0' || port < 1 || port > 65534) return 0; /* RTCP takes the next one */
+    if (*end != '\0' || port < 1 || port > 65532) return 0; /* RTCP and pictures take the next */
     options.port = (uint16_t)port;
     return 1;
 }
@@ -53,6 +59,10 @@ static int parse_options(int count, char** arguments) {
             options.host = word;
             continue;
         }
+        if (strcmp(word, "--video") == 0) {
+            options.video = 1;
+            continue;
+        }
         if (!value) return 0;
         ++i;
         if (strcmp(word, "--listen") == 0) {
@@ -65,6 +75,9 @@ static int parse_options(int count, char** arguments) {
             options.record = value;
         } else if (strcmp(word, "--keys") == 0) {
             options.keys = value;
+        } else if (strcmp(word, "--see") == 0) {
+            options.video = 1;
+            options.see = value;
         } else {
             return 0;
         }
@@ -75,18 +88,33 @@ static int parse_options(int count, char** arguments) {
 /* ---- What the library tells us ----
  *
  * Notifications come on a thread of the library, which all events share. So we only note them, and
- * the main loop acts. */
+ * the main loop acts. Those of the pictures' channel don't matter: the voice decides who is there.
+ */
 
 static pthread_mutex_t events_lock = PTHREAD_MUTEX_INITIALIZER;
-static uint32_t joined; /* the participant that has come, until the main loop takes it */
-static int hung_up;
+static uint32_t present; /* the participant who is there; 0 nobody */
+
+static void set_present(uint32_t participant) {
+    pthread_mutex_lock(&events_lock);
+    present = participant;
+    pthread_mutex_unlock(&events_lock);
+}
+
+static uint32_t get_present(void) {
+    uint32_t participant;
+    pthread_mutex_lock(&events_lock);
+    participant = present;
+    pthread_mutex_unlock(&events_lock);
+    return participant;
+}
 
 static void on_notification(void* context, const tZelNotification* notification) {
-    (void)context;
-    pthread_mutex_lock(&events_lock);
-    if (notification->code == ZEL_EVENT_FIRST_JOINED) joined = notification->parameter;
-    if (notification->code == ZEL_EVENT_LEFT) hung_up = 1;
-    pthread_mutex_unlock(&events_lock);
+    const uint32_t* const voice = context;
+    if (notification->channel != *voice) return;
+    if (notification->code == ZEL_EVENT_FIRST_JOINED) set_present(notification->parameter);
+    if (notification->code == ZEL_EVENT_LEFT && notification->parameter == get_present()) {
+        set_present(0);
+    }
 }
 
 static void on_key(void* context, uint32_t participant, uint32_t key, uint32_t state) {
@@ -124,44 +152,60 @@ static void set_codec(uint32_t channel) {
     check(ZelaudioSetEncoderParams(channel, &encoder), "Choosing the codec");
 }
 
+static uint16_t local_port; /* of our voice */
+
 /* The caller lets the system choose his ports, and knows where to send from the start. */
 static void start_caller(uint32_t channel) {
     tZelAudioStart start;
-    uint16_t port = 0;
     check(ZelaudioAllocUDPReceiver(channel, NULL, 0, 0, 0), "Reserving ports");
-    check(ZelaudioGetUDPReceiver(channel, &port, NULL), "Reading the ports");
+    check(ZelaudioGetUDPReceiver(channel, &local_port, NULL), "Reading the ports");
     memset(&start, 0, sizeof start);
     start.transport.kind = ZEL_TRANSPORT_UDP_RECEIVER;
     start.transport.to.udp.remote_host = options.host;
     start.transport.to.udp.remote_port = options.port;
-    start.transport.to.udp.local_port = port;
+    start.transport.to.udp.local_port = local_port;
     check(ZelaudioStartChannel(channel, &start), "Starting the call");
 }
 
 /* The listener begins without a destination (host NULL), which only receives. */
 static void start_listener(uint32_t channel, const char* host, uint16_t port) {
     tZelAudioStart start;
+    local_port = options.port;
     memset(&start, 0, sizeof start);
     start.transport.kind = ZEL_TRANSPORT_UDP;
     start.transport.to.udp.remote_host = host;
     start.transport.to.udp.remote_port = port;
-    start.transport.to.udp.local_port = options.port;
+    start.transport.to.udp.local_port = local_port;
     check(ZelaudioStartChannel(channel, &start), "Starting to listen");
 }
 
-/* Where the caller sends from is where he listens: the channel starts again with that address. */
-static int answer_caller(uint32_t channel, uint32_t participant) {
-    tZelSdesInfo info;
+typedef struct {
     char host[16];
+    uint16_t port;
+} Address;
+
+/* Where a participant sends from. 0: not known yet. */
+static int find_address(uint32_t channel, uint32_t participant, Address* address) {
+    tZelSdesInfo info;
     memset(&info, 0, sizeof info);
     info.mask = ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
     if (zelRTP_GetParticipantInfo(channel, participant, &info) != ZEL_OK) return 0;
     if ((info.mask & ZEL_INFO_ADDRESS) == 0 || (info.mask & ZEL_INFO_PORT) == 0) return 0;
-    snprintf(host, sizeof host, "%u.%u.%u.%u", info.address >> 24, info.address >> 16 & 255,
-             info.address >> 8 & 255, info.address & 255);
-    printf("A call from %s:%u\n", host, info.port);
+    snprintf(address->host, sizeof address->host, "%u.%u.%u.%u", info.address >> 24,
+             info.address >> 16 & 255, info.address >> 8 & 255, info.address & 255);
+    address->port = info.port;
+    return 1;
+}
+
+/* Where the caller sends from is where he listens: the channel starts again with that address, and
+ * he joins once more. */
+static int answer_caller(uint32_t channel, uint32_t participant) {
+    Address caller;
+    if (!find_address(channel, participant, &caller)) return 0;
+    printf("A call from %s:%u\n", caller.host, caller.port);
     ZelaudioStopChannel(channel);
-    start_listener(channel, host, info.port);
+    set_present(0);
+    start_listener(channel, caller.host, caller.port);
     return 1;
 }
 
@@ -194,6 +238,40 @@ static uint32_t start_recorder(uint32_t channel) {
     return id;
 }
 
+/* The address follows the participant within a packet or two. 0: not known yet. */
+static int add_pictures(uint32_t channel, uint32_t participant) {
+    Address other;
+    if (!find_address(channel, participant, &other)) return 0;
+    check(start_video(channel, other.host, other.port + 2, local_port + 2), "Adding pictures");
+    return 1;
+}
+
+static struct {
+    int recording, answered, talking, seeing;
+    uint32_t recorder;
+} call;
+
+/* Somebody is there: takes the next steps of the call, until all are done. */
+static void advance_call(uint32_t channel, uint32_t participant) {
+    if (!call.recording) {
+        call.recording = 1;
+        call.recorder = start_recorder(channel);
+        if (options.see) check(start_film(options.see), "Creating the film");
+    }
+    if (!call.answered) {
+        call.answered = answer_caller(channel, participant);
+        return;
+    }
+    if (!call.talking) {
+        call.talking = 1;
+        start_player(channel);
+        if (options.keys) {
+            check(ZelaudioPushDTMFString(channel, options.keys, 100), "Pressing keys");
+        }
+    }
+    if (options.video && !call.seeing) call.seeing = add_pictures(channel, participant);
+}
+
 static void print_statistics(uint32_t channel) {
     uint32_t count = 1, participant;
     tZelAudioStatistics in;
@@ -203,70 +281,51 @@ static void print_statistics(uint32_t channel) {
     printf("%s: %u packets received, %u lost, %u rebuilt, %.1f kbit/s, %.0f ms delay\n",
            in.codec ? in.codec : "?", in.received, in.lost, in.rebuilt, in.total_rate * 8 / 1000.0,
            in.target_delay);
-    fflush(stdout);
 }
 
 int main(int count, char** arguments) {
     const struct timespec tenth = {0, 100 * 1000 * 1000};
-    uint32_t channel, recorder, ticks;
-    int answered, talking = 0;
+    uint32_t channel, ticks;
 
     if (!parse_options(count, arguments)) {
         fprintf(stderr,
                 "usage: call --listen PORT | HOST:PORT\n"
-                "       [--codec NAME] [--play FILE.wav] [--record FILE.wav] [--keys 12#]\n");
+                "       [--codec NAME] [--play FILE.wav] [--record FILE.wav] [--keys 12#]\n"
+                "       [--video] [--see FILE.y4m]\n");
         return 2;
     }
     signal(SIGINT, on_signal);
     signal(SIGTERM, on_signal);
 
     check(ZelInit(), "Starting the engine");
-    check(zelSetNotificationHandler(on_notification, NULL), "Setting the handler");
     check(ZelaudioCreateChannel(&channel), "Creating a channel");
+    check(zelSetNotificationHandler(on_notification, &channel), "Setting the handler");
     check(ZelaudioSetDTMFDecoderCallback(NULL, channel, on_key), "Setting the key callback");
     set_codec(channel);
-    recorder = start_recorder(channel);
     if (options.host) {
+        call.answered = 1;
         start_caller(channel);
     } else {
         start_listener(channel, NULL, 0);
         printf("Waiting for a call on port %u\n", options.port);
         fflush(stdout);
     }
-    answered = options.host != NULL;
 
     for (ticks = 1; !interrupted; ++ticks) {
         uint32_t participant;
         nanosleep(&tenth, NULL);
-
-        pthread_mutex_lock(&events_lock);
-        participant = joined;
-        if (hung_up && talking) interrupted = 1;
-        pthread_mutex_unlock(&events_lock);
-
-        if (participant != 0 && !talking) {
-            if (!answered) {
-                /* The address follows within a packet or two; then he comes again. */
-                if (answer_caller(channel, participant)) {
-                    answered = 1;
-                    pthread_mutex_lock(&events_lock);
-                    joined = 0;
-                    hung_up = 0;
-                    pthread_mutex_unlock(&events_lock);
-                }
-            } else {
-                talking = 1;
-                start_player(channel);
-                if (options.keys) {
-                    check(ZelaudioPushDTMFString(channel, options.keys, 100), "Pressing keys");
-                }
-            }
-        }
-        if (ticks % 10 == 0) print_statistics(channel);
+        participant = get_present();
+        if (participant == 0 && call.talking) break; /* the other end has hung up */
+        if (participant != 0) advance_call(channel, participant);
+        if (ticks % 10 != 0) continue;
+        print_statistics(channel);
+        if (call.seeing) print_video_statistics();
+        fflush(stdout);
     }
 
     printf("The call is over\n");
-    if (recorder != 0) ZelStreamRecorderStop(recorder);
+    if (call.recorder != 0) ZelStreamRecorderStop(call.recorder);
+    if (call.seeing) stop_video();
     ZelaudioStopChannel(channel);
     ZelaudioDeleteChannel(channel);
     ZelExit();

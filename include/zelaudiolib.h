@@ -490,10 +490,12 @@ typedef struct tZelVideoStart {
 } tZelVideoStart;
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
- * After a failure the channel can be started again. */
+ * After a failure the channel can be started again. Video needs an open camera (else 18), unless the
+ * channel only receives: mute it before the start, or give it no destination. */
 ZEL_API uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start);
 ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start);
-/* Says goodbye to the participants and ends the call. Mute and hold end with it. Always 0. */
+/* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video
+ * channel's render targets and its bond to a voice. Always 0. */
 ZEL_API uint32_t ZelaudioStopChannel(uint32_t channel);
 ZEL_API uint32_t ZelVideoStopChannel(uint32_t channel);
 
@@ -1362,10 +1364,12 @@ typedef struct tZelVideoHookFrame {
     tZelPicture picture;
 } tZelVideoHookFrame;
 
-/* Data callback: one picture on its way, valid during the call. */
+/* Data callback: one picture on its way, valid during the call. Decoded pictures are I420 and come
+ * when they are to be shown, also without a render target. */
 typedef void (*tZelVideoHookCallback)(const tZelVideoHookFrame* frame);
 
-/* The camera's pictures (the channel doesn't matter), or those of a channel's participants. */
+/* The camera's pictures (the channel doesn't matter), or those of a channel's participants. When
+ * Unregister returns, the callback isn't called any more. */
 ZEL_API uint32_t ZelVideoVideoDataHook_Register(uint32_t channel, uint32_t hook,
                                                 tZelVideoHookCallback callback, void* context);
 ZEL_API uint32_t ZelVideoVideoDataHook_Unregister(uint32_t channel, uint32_t hook,

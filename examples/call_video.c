@@ -1,0 +1,127 @@
+#define _POSIX_C_SOURCE 200809L
+
+#include "call_video.h"
+
+#include <stdio.h>
+#include <string.h>
+#include <time.h>
+
+#include "zelaudiolib.h"
+
+/* ---- The film ----
+ *
+ * Pictures come when they come, and a .y4m file shows so many a second: we repeat pictures to keep
+ * the time, so that the film runs beside the recorded voice. */
+
+enum { FILM_RATE = 30 };
+
+static struct {
+    FILE* file; /* NULL: none is kept */
+    uint32_t begin;
+    uint32_t width;
+    uint32_t height;
+    uint32_t written; /* pictures */
+} film;
+
+static uint32_t milliseconds(void) {
+    struct timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return (uint32_t)(now.tv_sec * 1000ull + now.tv_nsec / 1000000);
+}
+
+uint32_t start_film(const char* file_name) {
+    film.file = fopen(file_name, "wb");
+    film.begin = milliseconds();
+    return film.file ? ZEL_OK : ZEL_NO_FILE;
+}
+
+/* What follows the X is for whoever measures: when the picture was shown. Players skip it. */
+static void write_picture(const tZelPicture* picture, uint32_t now) {
+    uint32_t plane, row;
+    fprintf(film.file, "FRAME X%u\n", now);
+    for (plane = 0; plane < 3; ++plane) {
+        const uint32_t width = plane == 0 ? film.width : (film.width + 1) / 2;
+        const uint32_t height = plane == 0 ? film.height : (film.height + 1) / 2;
+        for (row = 0; row < height; ++row) {
+            fwrite(picture->planes[plane] + (size_t)row * picture->strides[plane], 1, width,
+                   film.file);
+        }
+    }
+    ++film.written;
+}
+
+/* A data callback: the next picture waits until we return. Files are quick enough for an example; a
+ * client that must not stutter on a slow disk copies the picture and writes it on another thread.
+ */
+static void on_picture(const tZelVideoHookFrame* frame) {
+    const tZelPicture* const picture = &frame->picture;
+    const uint32_t now = milliseconds();
+    const uint32_t due = (uint32_t)((uint64_t)(now - film.begin) * FILM_RATE / 1000);
+    if (film.width == 0) {
+        film.width = picture->width;
+        film.height = picture->height;
+        fprintf(film.file, "YUV4MPEG2 W%u H%u F%d:1 Ip A1:1 C420jpeg\n", film.width, film.height,
+                FILM_RATE);
+    }
+    /* A film has one size, and no room for more pictures than its rate. */
+    if (picture->width != film.width || picture->height != film.height) return;
+    if (film.written > due + 1) return;
+    do write_picture(picture, now);
+    while (film.written < due);
+}
+
+/* ---- The channel ---- */
+
+static uint32_t channel;
+
+/* The bit rate follows what the line can carry, from a start that most lines can. */
+static void adapt_rate(void) {
+    tZelVideoArs rates;
+    if (ZelVideoGetArsParams(channel, &rates) != ZEL_OK) return;
+    rates.enable = 1;
+    rates.start_rate = 400000;
+    rates.maximum_rate = 1000000;
+    ZelVideoSetArsParams(channel, &rates);
+}
+
+uint32_t start_video(uint32_t voice, const char* host, uint16_t remote_port, uint16_t local_port) {
+    tZelVideoStart start;
+    const uint32_t result = ZelVideoCreateChannel(&channel);
+    if (result != ZEL_OK) return result;
+
+    adapt_rate();
+
+    /* The first camera that works. Without one we only watch: a muted channel needs none. */
+    if (ZelVideoSetCaptureDevice(NULL) != ZEL_OK) ZelVideoSetMute(channel, 1);
+
+    /* A client with a window shows the pictures there: ZelVideoSetRenderParams. */
+    if (film.file) {
+        ZelVideoVideoDataHook_Register(channel, ZEL_VIDEO_HOOK_DECODED, on_picture, NULL);
+    }
+
+    memset(&start, 0, sizeof start);
+    start.transport.kind = ZEL_TRANSPORT_UDP;
+    start.transport.to.udp.remote_host = host;
+    start.transport.to.udp.remote_port = remote_port;
+    start.transport.to.udp.local_port = local_port;
+    start.audio_channel = voice;
+    start.retransmit_window = 1000; /* what we keep for the other end to ask for again */
+    start.retransmit_delay = 500;   /* how long a picture may wait for what we ask for */
+    return ZelVideoStartChannel(channel, &start);
+}
+
+void print_video_statistics(void) {
+    uint32_t count = 1, participant;
+    tZelVideoStatistics in;
+    if (ZelVideoEnumParticipants(channel, &count, &participant, 0) != ZEL_OK || count == 0) return;
+    if (ZelVideoGetIncomingStatistics(channel, participant, &in) != ZEL_OK) return;
+    if (in.pictures == 0) return;
+    printf("%s: %ux%u, %.1f pictures a second, %u packets received, %u lost, %.1f kbit/s\n",
+           in.codec, in.width, in.height, in.picture_rate / 1000.0, in.received, in.lost,
+           in.total_rate * 8 / 1000.0);
+}
+
+void stop_video(void) {
+    ZelVideoDeleteChannel(channel);
+    if (film.file) fclose(film.file);
+}
