@@ -243,9 +243,7 @@ uint32_t tEngineVideo::GetCaptureFrameSize(tZelSize& size) {
 
 uint32_t tEngineVideo::GetCaptureFrameRate(float& rate) {
     return WithOpenCamera(ZEL_FAILED, [&](tCaptureImpl& capture) {
-        const FrameRate known = capture.GetParams().rate;
-        rate = static_cast<float>(known.numerator) /
-               static_cast<float>(std::max(known.denominator, 1u));
+        rate = capture.GetFrameRate();
         return ZEL_OK;
     });
 }

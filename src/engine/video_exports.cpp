@@ -80,7 +80,10 @@ uint32_t ZelVideoSetCaptureFrameRate(float rate) {
 
 // No camera here has a dialog of its own.
 uint32_t ZelVideoShowCaptureSettings(uintptr_t) {
-    return WithEngine([](tMediaEngine&) { return ZEL_FAILED; });
+    return WithVideo([](tEngineVideo& v) {
+        float rate = 0;
+        return v.GetCaptureFrameRate(rate) == ZEL_OK ? ZEL_NO_SETTINGS : ZEL_FAILED;
+    });
 }
 
 uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render) {

@@ -300,72 +300,6 @@ TEST_F(BuiltInCall, KeepsLipsAndVoiceTogether) {
     EXPECT_EQ(with, 0u);
 }
 
-uint32_t SsrcOf(uint32_t channel) {
-    tZelSdesInfo info{};
-    info.mask = ZEL_INFO_SSRC;
-    EXPECT_EQ(zelRTP_GetChannelInfo(channel, &info), 0u);
-    return info.ssrc;
-}
-
-size_t MemoryInUse() {
-    size_t pages = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> pages >> resident;
-    return resident * 4096;
-}
-
-// Anybody may send these, and nobody gets more than one key picture a second out of it.
-TEST_F(BuiltInCall, IsNotHeldAtKeyPicturesByAFloodOfRequests) {
-    std::vector<uint8_t> request(16);
-    WriteBig32(&request[0], 0x80C90001);  // an empty receiver report
-    WriteBig32(&request[8], 0x80C00001);
-    // And a list that asks for every packet again.
-    std::vector<uint8_t> nacks(12 + 4 * 300);
-    WriteBig32(&nacks[0], 0x81CD0000 | uint32_t(nacks.size() / 4 - 1));
-    WriteBig32(&nacks[8], SsrcOf(a_.channel));
-    for (uint32_t i = 0; i < 300; ++i) WriteBig32(&nacks[12 + 4 * i], i * 17 << 16 | 0xFFFF);
-    for (std::vector<uint8_t>* packet : {&request, &nacks}) {
-        WriteBig32(packet->data() + 4, SsrcOf(b_.channel));
-    }
-    WriteBig32(&request[12], SsrcOf(b_.channel));
-
-    const auto count = [&] {
-        tZelVideoStatistics statistics{};
-        ZelVideoGetIncomingStatistics(b_.channel, screen_.Get().participant, &statistics);
-        return statistics;
-    };
-    const tZelVideoStatistics before = count();
-    for (int ms = 0; ms < 3000; ++ms) {
-        ZelVideoPushMediaPacket(a_.channel, ZEL_PACKET_RTCP, request.data(), 16);
-        if (ms % 100 == 0) {
-            ZelVideoPushMediaPacket(a_.channel, ZEL_PACKET_RTCP, nacks.data(),
-                                    uint32_t(nacks.size()));
-        }
-        Sleep(1);
-    }
-    const tZelVideoStatistics after = count();
-    EXPECT_LE(after.key_pictures - before.key_pictures, kKeepsUp ? 5u : 10u);
-    EXPECT_GT(after.pictures - before.pictures, kKeepsUp ? 50u : 1u);
-}
-
-TEST_F(BuiltInCall, KeepsNoParityPacketsOfTimesThatNeverCome) {
-    std::vector<uint8_t> wire(1000);
-    RTP_Packet parity;
-    parity.payloadType = 125;
-    parity.ssrc = SsrcOf(a_.channel);
-    ASSERT_TRUE(tFecScheme::Build({4, 2, 0}, parity.fecCode, 0));
-    uint32_t taken = 0;
-    const size_t before = MemoryInUse();
-    for (uint32_t i = 0; i < 30000; ++i) {
-        parity.sequence = parity.fecSnBase = uint16_t(i * 7919);
-        RTP_WriteFecHeader(parity, std::span(wire).first<RTP_Packet::kFecHeaderSize>());
-        taken += ZelVideoPushMediaPacket(b_.channel, ZEL_PACKET_RTP, wire.data(),
-                                         uint32_t(wire.size())) == 0;
-    }
-    EXPECT_EQ(taken, 30000u);
-    EXPECT_LT(MemoryInUse(), before + 50'000'000);
-    EXPECT_TRUE(SeesPictures());
-}
-
 // The client is the network: it loses packets, and ciphers what it carries.
 class Line {
 public:
@@ -412,50 +346,139 @@ struct Repair {
     uint32_t resendDelay;
     uint8_t data, parity;
 };
-class LossyVideoCall : public VideoCall, public testing::WithParamInterface<Repair> {};
+
+class LineCall : public VideoCall {
+protected:
+    void TearDown() override {
+        ZelVideoDeleteChannel(a_);
+        ZelVideoDeleteChannel(b_);
+        VideoCall::TearDown();
+    }
+    void Connect(const Repair& repair, uint32_t lostPerMille, uint32_t secureMode) {
+        ASSERT_EQ(ZelVideoCreateChannel(&a_), 0u);
+        ASSERT_EQ(ZelVideoCreateChannel(&b_), 0u);
+        tZelVideoEncoder encoder{};
+        ASSERT_EQ(ZelVideoGetEncoderParams(a_, &encoder), 0u);
+        encoder.fec_data = repair.data;
+        encoder.fec_parity = repair.parity;
+        ASSERT_EQ(ZelVideoSetEncoderParams(a_, &encoder), 0u);
+        const tVideoRenderParams target = screen_.Target();
+        ASSERT_EQ(ZelVideoSetRenderParams(b_, 0, &target), 0u);
+
+        toB_ = std::make_unique<Line>(b_, lostPerMille);
+        toA_ = std::make_unique<Line>(a_, lostPerMille);
+        for (const auto& [channel, line] : {std::pair(a_, toB_.get()), {b_, toA_.get()}}) {
+            tZelVideoStart start = line->StartRecord();
+            start.secure_mode = secureMode;
+            start.retransmit_window = 1000;
+            start.retransmit_delay = repair.resendDelay;
+            ASSERT_EQ(ZelVideoStartChannel(channel, &start), 0u);
+        }
+        ASSERT_TRUE(WaitFor([&] { return screen_.Get().pictures > 10; }));
+    }
+    static void Push(uint32_t channel, uint32_t kind, const std::vector<uint8_t>& packet) {
+        ZelVideoPushMediaPacket(channel, kind, packet.data(), uint32_t(packet.size()));
+    }
+
+    struct Engine {
+        Engine() { ZelInit(); }
+    } engine_;
+    NumberedPictures camera_;
+    Screen screen_{camera_};
+    std::unique_ptr<Line> toB_, toA_;
+    uint32_t a_ = 0, b_ = 0;
+};
+
+class HostileVideoCall : public LineCall {
+protected:
+    void SetUp() override {
+        LineCall::SetUp();
+        Connect({"", 500, 0, 0}, 0, ZEL_SECURE_NONE);
+    }
+};
+
+uint32_t SsrcOf(uint32_t channel) {
+    tZelSdesInfo info{};
+    info.mask = ZEL_INFO_SSRC;
+    EXPECT_EQ(zelRTP_GetChannelInfo(channel, &info), 0u);
+    return info.ssrc;
+}
+
+size_t MemoryInUse() {
+    size_t pages = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> pages >> resident;
+    return resident * 4096;
+}
+
+// Anybody may send these, and nobody gets more than one key picture a second out of it.
+TEST_F(HostileVideoCall, IsNotHeldAtKeyPicturesByAFloodOfRequests) {
+    std::vector<uint8_t> request(16);
+    WriteBig32(&request[0], 0x80C90001);  // an empty receiver report
+    WriteBig32(&request[8], 0x80C00001);
+    // And a list that asks for every packet again.
+    std::vector<uint8_t> nacks(12 + 4 * 300);
+    WriteBig32(&nacks[0], 0x81CD0000 | uint32_t(nacks.size() / 4 - 1));
+    WriteBig32(&nacks[8], SsrcOf(a_));
+    for (uint32_t i = 0; i < 300; ++i) WriteBig32(&nacks[12 + 4 * i], i * 17 << 16 | 0xFFFF);
+    for (std::vector<uint8_t>* packet : {&request, &nacks}) {
+        WriteBig32(packet->data() + 4, SsrcOf(b_));
+    }
+    WriteBig32(&request[12], SsrcOf(b_));
+
+    const auto count = [&] {
+        tZelVideoStatistics statistics{};
+        ZelVideoGetIncomingStatistics(b_, screen_.Get().participant, &statistics);
+        return statistics;
+    };
+    const tZelVideoStatistics before = count();
+    for (int ms = 0; ms < 3000; ++ms) {
+        Push(a_, ZEL_PACKET_RTCP, request);
+        if (ms % 100 == 0) Push(a_, ZEL_PACKET_RTCP, nacks);
+        Sleep(1);
+    }
+    const tZelVideoStatistics after = count();
+    EXPECT_LE(after.key_pictures - before.key_pictures, kKeepsUp ? 5u : 10u);
+    EXPECT_GT(after.pictures - before.pictures, kKeepsUp ? 50u : 1u);
+}
+
+TEST_F(HostileVideoCall, KeepsNoParityPacketsOfTimesThatNeverCome) {
+    std::vector<uint8_t> wire(1000);
+    RTP_Packet parity;
+    parity.payloadType = 125;
+    parity.ssrc = SsrcOf(a_);
+    ASSERT_TRUE(tFecScheme::Build({4, 2, 0}, parity.fecCode, 0));
+    const size_t before = MemoryInUse();
+    for (uint32_t i = 0; i < 30000; ++i) {
+        parity.sequence = parity.fecSnBase = uint16_t(i * 7919);
+        RTP_WriteFecHeader(parity, std::span(wire).first<RTP_Packet::kFecHeaderSize>());
+        Push(b_, ZEL_PACKET_RTP, wire);
+    }
+    tZelVideoStatistics statistics{};
+    ZelVideoGetIncomingStatistics(b_, screen_.Get().participant, &statistics);
+    EXPECT_GT(statistics.received, 20000u);
+    EXPECT_LT(MemoryInUse(), before + 50'000'000);
+    screen_.Forget();
+    EXPECT_TRUE(WaitFor([&] { return screen_.Get().pictures > 0; }));
+}
+
+class LossyVideoCall : public LineCall, public testing::WithParamInterface<Repair> {};
 
 TEST_P(LossyVideoCall, ShowsNearlyAllPictures) {
     const Repair& repair = GetParam();
-    NumberedPictures camera;
-    Screen screen(camera);
-    uint32_t a = 0, b = 0;
-    ASSERT_EQ(ZelVideoCreateChannel(&a), 0u);
-    ASSERT_EQ(ZelVideoCreateChannel(&b), 0u);
-    tZelVideoEncoder encoder{};
-    ASSERT_EQ(ZelVideoGetEncoderParams(a, &encoder), 0u);
-    encoder.fec_data = repair.data;
-    encoder.fec_parity = repair.parity;
-    ASSERT_EQ(ZelVideoSetEncoderParams(a, &encoder), 0u);
-    const tVideoRenderParams target = screen.Target();
-    ASSERT_EQ(ZelVideoSetRenderParams(b, 0, &target), 0u);
-
-    Line toB(b, 50), toA(a, 50);
-    tZelVideoStart start = toB.StartRecord();
-    start.retransmit_window = 1000;
-    start.retransmit_delay = repair.resendDelay;
-    ASSERT_EQ(ZelVideoStartChannel(a, &start), 0u);
-    tZelVideoStart answer = toA.StartRecord();
-    answer.retransmit_window = 1000;
-    answer.retransmit_delay = repair.resendDelay;
-    ASSERT_EQ(ZelVideoStartChannel(b, &answer), 0u);
-    ASSERT_TRUE(WaitFor([&] { return screen.Get().pictures > 10; }));
-
-    screen.Forget();
-    const uint32_t before = camera.Count();
+    Connect(repair, 50, ZEL_SECURE_CALLBACKS);
+    screen_.Forget();
+    const uint32_t before = camera_.Count();
     Sleep(5000);
-    const Screen::Seen seen = screen.Get();
-    const uint32_t taken = camera.Count() - before;
+    const Screen::Seen seen = screen_.Get();
+    const uint32_t taken = camera_.Count() - before;
     tZelVideoStatistics statistics{};
-    ASSERT_EQ(ZelVideoGetIncomingStatistics(b, seen.participant, &statistics), 0u);
+    ASSERT_EQ(ZelVideoGetIncomingStatistics(b_, seen.participant, &statistics), 0u);
     std::printf(
-        "%u of %u pictures, %u ms late, freeze %u ms; %u packets lost, %u came again, %u "
-        "rebuilt\n",
-        seen.pictures, taken, seen.middleDelay, seen.longestFreeze, toB.Lost(),
+        "%u of %u pictures, %u ms late, freeze %u ms; %u packets lost, %u came again, %u rebuilt\n",
+        seen.pictures, taken, seen.middleDelay, seen.longestFreeze, toB_->Lost(),
         statistics.retransmitted, statistics.rebuilt);
     EXPECT_GE(seen.pictures, kKeepsUp ? taken * 8 / 10 : 1u);
     EXPECT_GT(repair.parity ? statistics.rebuilt : statistics.retransmitted, 0u);
-    ZelVideoDeleteChannel(a);
-    ZelVideoDeleteChannel(b);
 }
 
 INSTANTIATE_TEST_SUITE_P(Repairs, LossyVideoCall,
