@@ -57,6 +57,7 @@ void tSamplePath::SetConverters() {
 }
 
 void tSamplePath::Open() {
+    const tLockGuard processing(mixer_.ProcessingLock());
     const tLockGuard audio(audioLock_);
     captured_.Init(kQueueSamples);
     processed_.Init(kProcessedBytes);
@@ -66,6 +67,7 @@ void tSamplePath::Open() {
 }
 
 void tSamplePath::Close() {
+    const tLockGuard processing(mixer_.ProcessingLock());
     const tLockGuard audio(audioLock_);
     captured_.Free();
     processed_.Free();
@@ -74,7 +76,7 @@ void tSamplePath::Close() {
 
 void tSamplePath::SetTraces(std::unique_ptr<tSampleTraces> traces) {
     // The old files close after the lock is left: that waits for the disk.
-    const tLockGuard audio(audioLock_);
+    const tLockGuard processing(mixer_.ProcessingLock());
     traces_.swap(traces);
     processor_->SetTracePoints(kSlvTraceAll);
 }
@@ -134,7 +136,7 @@ void tSamplePath::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t>
 
 // The devices have lost count of what was played when.
 void tSamplePath::OnOutOfSync() {
-    const tLockGuard audio(audioLock_);
+    const tLockGuard processing(mixer_.ProcessingLock());
     if (bypass_ || processor_->GetMode() == SlvMode::HeadsetTransparent) {
         log_.Print(kLogWarnings, "IO is out of synchronization (RefShift = 0) (AEC is disabled)");
         return;
@@ -160,23 +162,28 @@ void tSamplePath::SignalInputData() {
 }
 
 size_t tSamplePath::ReadProcessed(std::span<int16_t> out, bool* speech) {
-    const tLockGuard audio(audioLock_);
     size_t got = 0;
     do {
         const std::span<int16_t> rest = out.subspan(got);
         got += processed_.Read(rest.data(), static_cast<uint32_t>(rest.size_bytes())) /
                sizeof(int16_t);
     } while (got < out.size() && RunQuantum());
-    SignalInputData();
+    {
+        const tLockGuard audio(audioLock_);
+        SignalInputData();
+    }
     if (speech) *speech = processor_->GetLevels().nearEndSpeech;
     return got;
 }
 
 bool tSamplePath::RunQuantum() {
-    if (captured_.GetFill() < kQuantum) return false;
     std::array<int16_t, kQuantum> reference;
     std::array<int16_t, kQuantum> microphone;
-    captured_.Read(reference, microphone);
+    {
+        const tLockGuard audio(audioLock_);
+        if (captured_.GetFill() < kQuantum) return false;
+        captured_.Read(reference, microphone);
+    }
     if (hooks_[2].HasSinks()) hooks_[2].Dispatch(reference, processorRate_);
     if (hooks_[3].HasSinks()) hooks_[3].Dispatch(microphone, processorRate_);
     if (traces_) {
@@ -222,7 +229,7 @@ uint16_t tSamplePath::SetMicGain(uint16_t gain) {
 void tSamplePath::SyncGains() {
     // A microphone that isn't there has no gain to correct.
     const bool hasMicrophone = devices_.IsCaptureOpen();
-    const tLockGuard audio(audioLock_);
+    const tLockGuard processing(mixer_.ProcessingLock());
     if (hasMicrophone) CheckMicGain(devices_.GetMicGain());
     CheckSpeakerGain(devices_.GetSpeakerGain());
 }

@@ -17,8 +17,8 @@
 #include "media/audio_data_hook.h"
 
 // The way of the samples: microphone -> queue -> duplex processor -> readers, and mixer -> speaker.
-// The processor works only when a reader wants sound, on the reader's thread. Everything here is
-// guarded by the audio lock.
+// The processor works only when a reader wants sound, on the reader's thread.
+// The mixer's processing lock guards the processor and what goes with it, the audio lock the rest.
 class tSamplePath final : public tiSlvHost {
 public:
     tSamplePath(tLog& log, tLock& audioLock, tExtendedIOImpl& mixer, AudioInterface& devices,
@@ -30,7 +30,7 @@ public:
     void OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference);
     void OnOutOfSync();
 
-    // For the mixer.
+    // For the mixer, under its processing lock.
     size_t ReadProcessed(std::span<int16_t> out, bool* speech);
     bool HasInputData() const { return hasInputData_; }
 
@@ -56,7 +56,7 @@ public:
     uint64_t GetCapturedSamples() const { return capturedSamples_; }
     void SetCapturedSamples(uint64_t count) { capturedSamples_ = count; }
     tSlvLevels GetLevels() {
-        const tLockGuard audio(audioLock_);
+        const tLockGuard processing(mixer_.ProcessingLock());
         return processor_->GetLevels();
     }
 
@@ -67,12 +67,12 @@ public:
     // `call` gets the processor while it is at rest.
     template <typename Call>
     auto WithProcessor(Call&& call) {
-        const tLockGuard audio(audioLock_);
+        const tLockGuard processing(mixer_.ProcessingLock());
         return call(*processor_);
     }
 
     // Also for the processor, in the middle of its work: nothing here may take a lock below the
-    // audio lock.
+    // processing lock.
     uint16_t GetMicGain() override { return devices_.GetMicGain(); }
     uint16_t SetMicGain(uint16_t gain) override;
     bool IsMicGainAdjustable() override { return true; }

@@ -39,6 +39,7 @@ enum class LockRank : int {
 
     DeviceCapture,
     DeviceRender,
+    AudioProcessing,
     Audio,
     Participant,
 

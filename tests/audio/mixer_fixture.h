@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "audio/extio/extended_io_impl.h"
@@ -65,7 +66,8 @@ protected:
 
     tLog log{"mixer_test.log"};
     tLock audioLock{LockRank::Audio, "audio"};
-    int playing = 0;  // as the mixer tells it
+    std::function<void()> whileProcessing = [] {};  // the microphone's sound
+    int playing = 0;                                // as the mixer tells it
     int emptied = 0;
     std::vector<int16_t> speaker;
 
@@ -77,6 +79,7 @@ protected:
 
 private:
     size_t ReadProcessed(std::span<int16_t> out, bool*) override {
+        whileProcessing();
         const size_t count = std::min(out.size(), captured_.size());
         std::copy_n(captured_.begin(), count, out.begin());
         captured_.erase(captured_.begin(), captured_.begin() + static_cast<ptrdiff_t>(count));

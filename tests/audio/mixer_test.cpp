@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "mixer_fixture.h"
 #include "support/allocation_counter.h"
 
@@ -234,6 +236,21 @@ TEST_F(MixerTest, TheMicrophoneInAMixHasNoGaps) {
     const auto heard = LastPlayed(16000);
     EXPECT_NEAR(ToneLevel(heard, 1000, 16000), 8000, 100);
     EXPECT_LT(RestBesideTone(heard, 1000, 16000), 50);
+}
+
+// It takes long, and the devices' thread and the exports need the lock.
+TEST_F(MixerTest, TheAudioLockIsFreeWhileTheMicrophoneIsProcessed) {
+    Speak(400, 3000);
+    tExtendedInput* input = AddInput(kChannelInput);
+    bool isFree = false;
+    whileProcessing = [&] {
+        std::thread([&] {
+            const tLockGuard audio(audioLock, std::try_to_lock);
+            isFree = static_cast<bool>(audio);
+        }).join();
+    };
+    Hear(*input, 160);
+    EXPECT_TRUE(isFree);
 }
 
 TEST_F(MixerTest, ASlowReaderGetsTheNewestSound) {

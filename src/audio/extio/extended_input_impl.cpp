@@ -95,23 +95,30 @@ size_t tExtendedInputImpl::ReadSamples(std::span<int16_t> out, bool* speech) {
 }
 
 size_t tExtendedInputImpl::ReadFloats(std::span<float> out, bool* speech) {
-    const tLockGuard audio(owner_.AudioLock());
-    if (lost_) {
-        owner_.Log().Print(kLogWarnings,
-                           "tExtendedInput[%p:%u]::GetSamplesInt16: \xF1"
-                           "lean %u samples!",
-                           static_cast<void*>(this), type_, lost_);
-        lost_ = 0;
-    }
     size_t got = TakeFromRing(out);
-    if (got < out.size()) {
-        owner_.PullForChannels(speech);
-        got += TakeFromRing(out.subspan(got));
-    }
-    if (ring_.GetFill() < sizeof(float) && !owner_.HasInputData()) readEvent_.Clear();
-    return got;
+    if (got == out.size()) return got;
+
+    const tLockGuard processing(owner_.ProcessingLock());
+    // Another reader may have brought some while this one waited.
+    got += TakeFromRing(out.subspan(got));
+    if (got == out.size()) return got;
+    owner_.PullForChannels(speech);
+    return got + TakeFromRing(out.subspan(got));
 }
 
 size_t tExtendedInputImpl::TakeFromRing(std::span<float> out) {
-    return ring_.Read(out.data(), static_cast<uint32_t>(out.size_bytes())) / sizeof(float);
+    const tLockGuard audio(owner_.AudioLock());
+    LogLost();
+    const uint32_t read = ring_.Read(out.data(), static_cast<uint32_t>(out.size_bytes()));
+    if (ring_.GetFill() < sizeof(float) && !owner_.HasInputData()) readEvent_.Clear();
+    return read / sizeof(float);
+}
+
+void tExtendedInputImpl::LogLost() {
+    if (lost_ == 0) return;
+    owner_.Log().Print(kLogWarnings,
+                       "tExtendedInput[%p:%u]::GetSamplesInt16: \xF1"
+                       "lean %u samples!",
+                       static_cast<void*>(this), type_, lost_);
+    lost_ = 0;
 }

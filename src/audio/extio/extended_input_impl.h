@@ -41,6 +41,7 @@ private:
 
     size_t ReadFloats(std::span<float> out, bool* speech);
     size_t TakeFromRing(std::span<float> out);
+    void LogLost();
     void WriteToRing(std::span<const float> samples);
 
     tExtendedIOImpl& owner_;

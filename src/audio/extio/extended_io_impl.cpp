@@ -453,17 +453,23 @@ void tExtendedIOImpl::Push(const tMixTime&, const tAudioBlockRef& block) {
 // A reader has run short: brings 10 ms of the microphone to all, as far as there are any.
 void tExtendedIOImpl::PullForChannels(bool* speech) {
     std::array<int16_t, 160> samples;
-    const std::span<int16_t> quantum = std::span(samples).first(microphone_.QuantumSamples());
+    const size_t wanted = [this] {
+        const tLockGuard audio(audioLock_);
+        return microphone_.QuantumSamples();
+    }();
+    const std::span<int16_t> quantum = std::span(samples).first(wanted);
     const size_t got = host_.ReadProcessed(quantum, speech);
     if (got == 0) return;
 
     std::array<float, 160> converted;
     const std::span<float> floats = std::span(converted).first(got);
     SampleConvertInt16ToFloat(quantum.first(got), floats);
+    const tLockGuard audio(audioLock_);
     for (auto& input : inputs_) {
         if (!input->mixing_) input->FeedMic(floats);
     }
-    if (microphone_.IsActive() && got == quantum.size()) microphone_.PushQuantum(quantum);
+    if (microphone_.IsActive() && got == microphone_.QuantumSamples())
+        microphone_.PushQuantum(quantum);
 }
 
 void tExtendedIOImpl::ResetInputs() {

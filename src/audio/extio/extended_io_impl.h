@@ -25,7 +25,9 @@
 // mix group.
 //
 // The mixer lock guards the endpoints and their parameters, the audio lock what sounds. Changing
-// endpoints takes both, moving samples the audio lock alone.
+// endpoints takes both, moving samples the audio lock alone. The processing lock is held by the
+// reader that has the microphone's sound processed for all: that takes long, and nobody else may
+// wait for it.
 class tExtendedIOImpl final : public tiExtendedIO, private tiMixSink {
 public:
     tExtendedIOImpl(tLog& log, tLock& audioLock, tiMixerHost& host);
@@ -55,12 +57,13 @@ public:
     tLog& Log() { return log_; }
     tLock& MixerLock() { return mixerLock_; }
     tLock& AudioLock() { return audioLock_; }
+    tLock& ProcessingLock() { return processingLock_; }
     void DeleteInput(tExtendedInputImpl& input);
     void DeleteOutput(tExtendedOutput& output);
     void OnInputChanged(tExtendedInputImpl& input, uint32_t changed);
     void OnOutputChanged(tExtendedOutput& output, uint32_t changed);
     void OnOutputStopped() { outputsStopped_ = true; }
-    void PullForChannels(bool* speech);
+    void PullForChannels(bool* speech);  // under the processing lock alone
     bool HasInputData() const { return host_.HasInputData(); }
     uint32_t MicRate() const { return microphone_.Rate(); }
 
@@ -90,6 +93,7 @@ private:
     tLock& audioLock_;
     tiMixerHost& host_;
     tLock mixerLock_{LockRank::Mixer, "mixer"};
+    tLock processingLock_{LockRank::AudioProcessing, "audio processing"};
     tExtendedIOParams params_;
     std::atomic<bool> micMute_{false};
     std::atomic<float> micGain_{1.0f};

@@ -8,7 +8,7 @@
 class tiMixerHost {
 public:
     // Processed sound of the microphone at the processor's rate; fewer samples when there are no
-    // more. `speech`, when given, tells whether somebody talks. Under the audio lock.
+    // more. `speech`, when given, tells whether somebody talks. Under the processing lock.
     virtual size_t ReadProcessed(std::span<int16_t> out, bool* speech) = 0;
     virtual bool HasInputData() const = 0;
 
