@@ -484,9 +484,12 @@ typedef struct tZelVideoStart {
     tZelCipherCallback decrypt;
     void* cipher_context;
     uint32_t secure_mode;
-    uint8_t exclusive;          /* this channel alone controls the camera */
-    uint32_t retransmit_delay;  /* longest wait for a packet sent again, ms, at most 2000 */
-    uint32_t retransmit_window; /* how long sent packets are kept to be sent again, ms */
+    uint8_t exclusive;          /* this channel alone controls the camera; 1 when another one does,
+                                 * or without a destination */
+    uint32_t retransmit_delay;  /* longest wait for a packet sent again, ms, at most 2000; 0: lost
+                                 * packets aren't asked for. 500 suits most lines */
+    uint32_t retransmit_window; /* how long sent packets are kept to be sent again, ms, at most 3000;
+                                 * 0: not at all. Both need RTCP */
 } tZelVideoStart;
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
@@ -495,7 +498,7 @@ typedef struct tZelVideoStart {
 ZEL_API uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start);
 ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start);
 /* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video
- * channel's render targets and its bond to a voice. Always 0. */
+ * channel's render targets. Always 0. */
 ZEL_API uint32_t ZelaudioStopChannel(uint32_t channel);
 ZEL_API uint32_t ZelVideoStopChannel(uint32_t channel);
 

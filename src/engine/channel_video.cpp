@@ -112,7 +112,6 @@ void tChannelVideo::Stop() {
 void tChannelVideo::Reset() {
     views_.Clear();
     encoder_->Reset();
-    syncChannel_ = 0;
 }
 
 uint32_t tChannelVideo::StartSending() {
