@@ -3,6 +3,7 @@
 #include "call_video.h"
 
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <time.h>
 
@@ -10,17 +11,19 @@
 
 /* ---- The film ----
  *
- * Pictures come when they come, and a .y4m file shows so many a second: we repeat pictures to keep
- * the time, so that the film runs beside the recorded voice. */
+ * Pictures come when they come, and a .y4m file shows so many a second. So each moment of the film
+ * gets the picture that stood on the screen then: the film runs beside the recorded voice. */
 
-enum { FILM_RATE = 30 };
+enum { FILM_RATE = 50 };
 
 static struct {
     FILE* file; /* NULL: none is kept */
     uint32_t begin;
+    uint32_t written; /* pictures */
     uint32_t width;
     uint32_t height;
-    uint32_t written; /* pictures */
+    size_t size;
+    uint8_t* picture; /* the one on the screen */
 } film;
 
 static uint32_t milliseconds(void) {
@@ -35,39 +38,53 @@ uint32_t start_film(const char* file_name) {
     return film.file ? ZEL_OK : ZEL_NO_FILE;
 }
 
-/* What follows the X is for whoever measures: when the picture was shown. Players skip it. */
-static void write_picture(const tZelPicture* picture, uint32_t now) {
-    uint32_t plane, row;
-    fprintf(film.file, "FRAME X%u\n", now);
-    for (plane = 0; plane < 3; ++plane) {
-        const uint32_t width = plane == 0 ? film.width : (film.width + 1) / 2;
-        const uint32_t height = plane == 0 ? film.height : (film.height + 1) / 2;
-        for (row = 0; row < height; ++row) {
-            fwrite(picture->planes[plane] + (size_t)row * picture->strides[plane], 1, width,
-                   film.file);
-        }
+/* The first picture decides the size. Until it came, the screen was grey. */
+static int prepare_film(const tZelPicture* first) {
+    film.width = first->width;
+    film.height = first->height;
+    film.size = (size_t)film.width * film.height +
+                (size_t)((film.width + 1) / 2) * ((film.height + 1) / 2) * 2;
+    film.picture = malloc(film.size);
+    if (!film.picture) return 0;
+    memset(film.picture, 128, film.size);
+    /* What follows the X is for whoever measures delays. Players skip it. */
+    fprintf(film.file, "YUV4MPEG2 W%u H%u F%d:1 Ip A1:1 C420jpeg XBEGIN=%u\n", film.width,
+            film.height, FILM_RATE, film.begin);
+    return 1;
+}
+
+static void write_until_now(void) {
+    const uint64_t now = (uint64_t)(milliseconds() - film.begin) * FILM_RATE / 1000;
+    for (; film.written <= now; ++film.written) {
+        fputs("FRAME\n", film.file);
+        fwrite(film.picture, 1, film.size, film.file);
     }
-    ++film.written;
 }
 
 /* A data callback: the next picture waits until we return. Files are quick enough for an example; a
- * client that must not stutter on a slow disk copies the picture and writes it on another thread.
- */
+ * client that must not stutter on a slow disk writes on another thread. */
 static void on_picture(const tZelVideoHookFrame* frame) {
     const tZelPicture* const picture = &frame->picture;
-    const uint32_t now = milliseconds();
-    const uint32_t due = (uint32_t)((uint64_t)(now - film.begin) * FILM_RATE / 1000);
-    if (film.width == 0) {
-        film.width = picture->width;
-        film.height = picture->height;
-        fprintf(film.file, "YUV4MPEG2 W%u H%u F%d:1 Ip A1:1 C420jpeg\n", film.width, film.height,
-                FILM_RATE);
-    }
-    /* A film has one size, and no room for more pictures than its rate. */
+    uint8_t* to;
+    uint32_t plane, row;
+    if (!film.picture && !prepare_film(picture)) return;
     if (picture->width != film.width || picture->height != film.height) return;
-    if (film.written > due + 1) return;
-    do write_picture(picture, now);
-    while (film.written < due);
+    write_until_now();
+    to = film.picture;
+    for (plane = 0; plane < 3; ++plane) {
+        const uint32_t width = plane == 0 ? film.width : (film.width + 1) / 2;
+        const uint32_t height = plane == 0 ? film.height : (film.height + 1) / 2;
+        for (row = 0; row < height; ++row, to += width) {
+            memcpy(to, picture->planes[plane] + (size_t)row * picture->strides[plane], width);
+        }
+    }
+}
+
+static void end_film(void) {
+    if (!film.file) return;
+    if (film.picture) write_until_now();
+    free(film.picture);
+    fclose(film.file);
 }
 
 /* ---- The channel ---- */
@@ -123,5 +140,5 @@ void print_video_statistics(void) {
 
 void stop_video(void) {
     ZelVideoDeleteChannel(channel);
-    if (film.file) fclose(film.file);
+    end_film();
 }

@@ -15,25 +15,29 @@ struct Shown {
     uint32_t age;  // ms
 };
 
-// Each picture once: a film repeats them to keep the time.
+// Each picture once: it stays in the film until the next one comes.
 std::vector<Shown> ReadFilm(std::istream& film, const CameraMode& camera) {
     std::string header;
     std::getline(film, header);
+    uint32_t width = 0, height = 0, rate = 0, begin = 0;
+    if (std::sscanf(header.c_str(), "YUV4MPEG2 W%u H%u F%u:1 Ip A1:1 C420jpeg XBEGIN=%u", &width,
+                    &height, &rate, &begin) != 4)
+        return {};
     tPictureView picture;
-    uint32_t width = 0, height = 0;
-    if (std::sscanf(header.c_str(), "YUV4MPEG2 W%u H%u", &width, &height) != 2) return {};
     static_cast<tImageFormat&>(picture) = MakeImageFormat(kI420, width, height, 1);
     std::vector<uint8_t> pixels(GetImageBufferSize(kI420, width, height, 1));
     picture.plane[0] = pixels.data();
 
     std::vector<Shown> shown;
-    const double rate = 1e7 / camera.intervals.front();
-    uint32_t time = 0;
-    while (std::getline(film, header) && std::sscanf(header.c_str(), "FRAME X%u", &time) == 1 &&
-           film.read(reinterpret_cast<char*>(pixels.data()), std::streamsize(pixels.size()))) {
+    const double cameraRate = 1e7 / camera.intervals.front();
+    for (uint32_t index = 0;
+         std::getline(film, header) &&
+         film.read(reinterpret_cast<char*>(pixels.data()), std::streamsize(pixels.size()));
+         ++index) {
         const auto number = ReadFrameNumber(picture, camera.width, camera.height);
-        if (number && (shown.empty() || shown.back().number != *number))
-            shown.push_back({*number, FrameAgeMs(*number, rate, time)});
+        if (!number || (!shown.empty() && shown.back().number == *number)) continue;
+        const uint32_t time = begin + index * 1000 / rate;
+        shown.push_back({*number, FrameAgeMs(*number, cameraRate, time)});
     }
     return shown;
 }
