@@ -306,9 +306,9 @@ enum {
 /* ZEL_CAPS_... of the chosen devices. */
 ZEL_API uint32_t ZelaudioGetDeviceCaps(uint32_t* caps);
 
-/* Further switches of the microphone, its boost among them, by their names in the sound card's mixer;
- * there are some only with ZEL_MIXER=card in the environment at ZelInit. Values are the card's steps
- * from 0 on. Side 2 is the microphone's, side 1 has none, any other: 5. */
+/* Further switches of the microphone, its boost among them, as the sound card's mixer names them.
+ * There are none unless ZEL_MIXER=card stands in the environment at ZelInit. Values are the card's
+ * steps, from 0 on. Side 2 is the microphone's, side 1 has none, any other: 5. */
 ZEL_API uint32_t ZelaudioGetAdvControlCount(uint32_t side, uint32_t* count);
 ZEL_API uint32_t ZelaudioGetAdvControlInfo(uint32_t side, uint32_t index, char* name,
                                            uint32_t size);
@@ -347,7 +347,7 @@ typedef struct tAudioParams {
     float mix_mic_gain;
     uint8_t loopback; /* the microphone is heard in the own speaker */
     float loopback_gain;
-    uint32_t recording_line; /* 0 other, 1 microphone, 2 line in; a choice only with ZEL_MIXER=card */
+    uint32_t recording_line; /* 0 other, 1 microphone, 2 line in; the card's with ZEL_MIXER=card */
     uint32_t stereo_mix;     /* records what the speaker plays; only with ZEL_MIXER=card */
     uint32_t mic_boost;      /* during calls: 0 as it is, 1 on, 2 off; where there is one */
 } tAudioParams;
