@@ -12,7 +12,7 @@
  *
  * Ctrl-C ends the call. There is no signalling here: the caller knows the address, and the listener
  * learns the caller's from his first packet. Pictures travel two ports above the voice. Their half
- * of the call is in call_video.c.
+ * of the call is in call_pictures.c.
  */
 #define _POSIX_C_SOURCE 200809L
 
@@ -23,7 +23,7 @@
 #include <string.h>
 #include <time.h>
 
-#include "call_video.h"
+#include "call_pictures.h"
 #include "zelaudiolib.h"
 
 /* ---- The command line ---- */
@@ -242,7 +242,7 @@ static uint32_t start_recorder(uint32_t channel) {
 static int add_pictures(uint32_t channel, uint32_t participant) {
     Address other;
     if (!find_address(channel, participant, &other)) return 0;
-    check(start_video(channel, other.host, other.port + 2, local_port + 2), "Adding pictures");
+    check(start_pictures(channel, other.host, other.port + 2, local_port + 2), "Adding pictures");
     return 1;
 }
 
@@ -319,13 +319,13 @@ int main(int count, char** arguments) {
         if (participant != 0) advance_call(channel, participant);
         if (ticks % 10 != 0) continue;
         print_statistics(channel);
-        if (call.seeing) print_video_statistics();
+        if (call.seeing) print_picture_statistics();
         fflush(stdout);
     }
 
     printf("The call is over\n");
     if (call.recorder != 0) ZelStreamRecorderStop(call.recorder);
-    if (call.seeing) stop_video();
+    if (call.seeing) stop_pictures();
     ZelaudioStopChannel(channel);
     ZelaudioDeleteChannel(channel);
     ZelExit();

@@ -1,6 +1,6 @@
 #define _POSIX_C_SOURCE 200809L
 
-#include "call_video.h"
+#include "call_pictures.h"
 
 #include <stdio.h>
 #include <stdlib.h>
@@ -101,7 +101,8 @@ static void adapt_rate(void) {
     ZelVideoSetArsParams(channel, &rates);
 }
 
-uint32_t start_video(uint32_t voice, const char* host, uint16_t remote_port, uint16_t local_port) {
+uint32_t start_pictures(uint32_t voice, const char* host, uint16_t remote_port,
+                        uint16_t local_port) {
     tZelVideoStart start;
     const uint32_t result = ZelVideoCreateChannel(&channel);
     if (result != ZEL_OK) return result;
@@ -127,7 +128,7 @@ uint32_t start_video(uint32_t voice, const char* host, uint16_t remote_port, uin
     return ZelVideoStartChannel(channel, &start);
 }
 
-void print_video_statistics(void) {
+void print_picture_statistics(void) {
     uint32_t count = 1, participant;
     tZelVideoStatistics in;
     if (ZelVideoEnumParticipants(channel, &count, &participant, 0) != ZEL_OK || count == 0) return;
@@ -138,7 +139,7 @@ void print_video_statistics(void) {
            in.total_rate * 8 / 1000.0);
 }
 
-void stop_video(void) {
+void stop_pictures(void) {
     ZelVideoDeleteChannel(channel);
     end_film();
 }
