@@ -255,7 +255,8 @@ typedef struct tSolvaneSettings {
 ZEL_API uint32_t ZelaudioGetSolvaneParams(tSolvaneSettings* settings);
 /* 5: a value that doesn't exist, or mode 16 without being in it. */
 ZEL_API uint32_t ZelaudioSetSolvaneParams(const tSolvaneSettings* settings);
-/* A block of tuning data for one type of device, and back to the built-in tuning. */
+/* A block of tuning data for one type of device, such as the set-up wizard's result, and back to the
+ * built-in tuning. */
 ZEL_API uint32_t ZelaudioSetSolvaneConfigBlock(const void* block, uint32_t size);
 ZEL_API uint32_t ZelaudioClearSolvaneConfigBlock(void);
 
@@ -1183,17 +1184,24 @@ ZEL_API uint32_t ZelStreamRecorderSetParams(uint32_t id, tZelRecorder* recorder)
 typedef void (*tZelValueCallback)(void* context, uint32_t value);
 
 typedef struct tZelWizardCallbacks {
-    tZelValueCallback finished; /* value 1: success */
+    tZelValueCallback finished; /* value 1: success, 0: stopped */
     tZelValueCallback progress;
     void* context;
 } tZelWizardCallbacks;
 
-/* Plays test signals and finds good gains for microphone and speaker. 1 while a call or a player
- * uses the devices. `callbacks` may be NULL. */
+/* The wizard plays test signals for 18 s and finds good gains for microphone and speaker, and how the
+ * room carries sound between them. The end puts all settings back; the result is the client's to use.
+ *
+ * Both assistants answer 1 while anybody uses the devices: a call, a player, the other assistant, or
+ * an audio channel that was started and not yet deleted. A call that starts ends them early. */
+
+/* `callbacks` may be NULL. */
 ZEL_API uint32_t ZelAudioWizardStart(const tZelWizardCallbacks* callbacks);
+/* `save` only goes to the log. */
 ZEL_API uint32_t ZelAudioWizardStop(uint32_t save);
 ZEL_API uint32_t ZelAudioWizardGetResultSize(uint32_t* size);
-/* 75 big-endian words; 1 before a successful run or with too small a buffer. */
+/* A block for ZelaudioSetSolvaneConfigBlock: 75 big-endian words, of which the third and the fourth
+ * are the gains of microphone and speaker. 1 before a successful run or with too small a buffer. */
 ZEL_API uint32_t ZelAudioWizardGetResultData(void* buffer, uint32_t size);
 
 typedef struct tZelDetectCallbacks {
@@ -1202,7 +1210,8 @@ typedef struct tZelDetectCallbacks {
     void* context;
 } tZelDetectCallbacks;
 
-/* Looks for a live microphone on all input devices. 1 while the devices are in use. */
+/* Listens to each input device for a moment, at full gain, and finds the one on which somebody can be
+ * heard: the user should speak meanwhile. */
 ZEL_API uint32_t ZelMicAutoDetectStart(const tZelDetectCallbacks* callbacks);
 ZEL_API uint32_t ZelMicAutoDetectStop(void);
 ZEL_API uint32_t ZelMicAutoDetectIsRunning(uint8_t* running);

@@ -15,6 +15,7 @@ constexpr int32_t kErrorParameter = -2;
 constexpr uint32_t kShortEchoPath = 128;  // ms; the processor counts 4 ms
 constexpr uint32_t kLongEchoPath = 256;
 constexpr uint32_t kMsPerTap = 4;
+constexpr size_t kCustomBands = 10;  // words of a custom block before its bands
 
 struct tModePair {
     uint32_t mode;
@@ -192,9 +193,14 @@ void tDuplexSettings::RunGainControl(bool run) {
 
 // The block's words come with the highest byte first.
 void tDuplexSettings::LoadCustomMode(std::span<const uint8_t> block) {
-    std::vector<uint32_t> words(block.size() / 4);
-    for (size_t i = 0; i < words.size(); ++i) words[i] = ReadBig32(&block[4 * i]);
-    path_.WithProcessor([&](tSlvProcessor& p) { p.SetMode(SlvMode::Custom, words); });
+    const tLockGuard state(stateLock_);
+    custom_.resize(block.size() / 4);
+    for (size_t i = 0; i < custom_.size(); ++i) custom_[i] = ReadBig32(&block[4 * i]);
+    // The block counts the bands in 1/1023, the processor in 1/32768.
+    for (size_t i = kCustomBands; i < custom_.size(); ++i) {
+        custom_[i] = std::min(32 * std::min(custom_[i], 1024u), 32767u);
+    }
+    path_.WithProcessor([&](tSlvProcessor& p) { p.SetMode(SlvMode::Custom, custom_); });
 }
 
 void tDuplexSettings::ResetCustomMode() {
@@ -209,6 +215,7 @@ void tDuplexSettings::ResetCustomMode() {
 // heard.
 void tDuplexSettings::AdaptToDevices() {
     const tLockGuard state(stateLock_);
+    if (measured_) return;
     const tForced before{GetMode(), GetAutoMode(), path_.GetGainControl()};
     const bool usbInput = devices_.IsInputUsbOrBluetooth();
     const bool usbOutput = devices_.IsOutputUsbOrBluetooth();
@@ -248,10 +255,33 @@ bool tDuplexSettings::IsCustomPhone() {
 
 void tDuplexSettings::RestoreForcedMode() {
     const tLockGuard state(stateLock_);
-    if (!saved_) return;
+    if (!saved_ || measured_) return;
     const tForced saved = *saved_;
     saved_.reset();
     SetMode(saved.mode);
     SetAutoMode(saved.autoMode);
     RunGainControl(saved.gainControl);
+}
+
+// ---- measuring
+
+void tDuplexSettings::BeginMeasuring() {
+    const tLockGuard state(stateLock_);
+    const SlvMode mode = path_.WithProcessor([](tSlvProcessor& p) { return p.GetMode(); });
+    measured_ = {mode, GetAutoMode(), path_.GetGainControl(), path_.GetProcessorRate(), saved_};
+    SetAutoMode(false);
+    RunGainControl(false);
+    SetAecFreq(kRate16000);
+    SetMode(kHeadsetTransparent);
+}
+
+void tDuplexSettings::EndMeasuring() {
+    const tLockGuard state(stateLock_);
+    const tMeasured before = *measured_;
+    measured_.reset();
+    saved_ = before.saved;
+    path_.WithProcessor([&](tSlvProcessor& p) { p.SetMode(before.mode, custom_); });
+    SetAecFreq(before.rate);
+    SetAutoMode(before.autoMode);
+    RunGainControl(before.gainControl);
 }

@@ -84,7 +84,6 @@ void tSamplePath::SetTraces(std::unique_ptr<tSampleTraces> traces) {
 // ---- on the audio thread
 
 void tSamplePath::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
-    capturedSamples_ += samples.size();
     mixer_.ApplyMicParams(samples);
     if (hooks_[0].HasSinks()) hooks_[0].Dispatch(samples, captureRate_);
     if (!listening_) return;

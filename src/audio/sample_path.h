@@ -53,8 +53,6 @@ public:
     // Null closes them.
     void SetTraces(std::unique_ptr<tSampleTraces> traces);
 
-    uint64_t GetCapturedSamples() const { return capturedSamples_; }
-    void SetCapturedSamples(uint64_t count) { capturedSamples_ = count; }
     tSlvLevels GetLevels() {
         const tLockGuard processing(mixer_.ProcessingLock());
         return processor_->GetLevels();
@@ -108,7 +106,6 @@ private:
     tSampleRingPair captured_;
     tRingBuffer processed_;
     std::atomic<bool> hasInputData_{false};
-    std::atomic<uint64_t> capturedSamples_{0};  // at the device's rate
 
     std::unique_ptr<tSlvProcessor> processor_;
     std::unique_ptr<tSampleTraces> traces_;

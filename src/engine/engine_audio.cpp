@@ -3,8 +3,10 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <functional>
 #include <string>
 
+#include "audio/speech_enh.h"
 #include "base/rate_codes.h"
 #include "base/text.h"
 #include "codecs/builtin_codecs.h"
@@ -57,91 +59,40 @@ constexpr uint32_t kClientSolvaneFields =
 constexpr uint32_t kMixerFields = 0x3F0;
 constexpr uint32_t kMixerShift = 4;
 
-void OweValue(uint32_t owner, tZelValueCallback function, void* context, uint32_t value) {
-    if (!function) return;
-    EngineEvents().Post(owner, [function, context, value] {
-        const tClientCallScope scope(ClientCall::Event);
-        function(context, value);
-    });
+// What an assistant tells on its thread becomes a call that is owed to the client.
+std::function<void(uint32_t)> Owe(uint32_t owner, tZelValueCallback function, void* context) {
+    if (!function) return {};
+    return [=](uint32_t value) {
+        EngineEvents().Post(owner, [=] {
+            const tClientCallScope scope(ClientCall::Event);
+            function(context, value);
+        });
+    };
 }
 
 }  // namespace
 
-class tEngineAudio::tWizardCallbacks final : public tiAudioWizardCallback {
-public:
-    void Set(const tZelWizardCallbacks& client) { client_ = client; }
-
-    void Finished(uint32_t status) override {
-        OweValue(kWizardEvents, client_.finished, client_.context, status);
-    }
-    void Progress(uint32_t percent) override {
-        OweValue(kWizardEvents, client_.progress, client_.context, percent);
-    }
-
-private:
-    tZelWizardCallbacks client_{};
-};
-
-class tEngineAudio::tDetectCallbacks final : public tiMicDetectListener {
-public:
-    void Set(const tZelDetectCallbacks& client) { client_ = client; }
-
-    void OnProgress(uint16_t percent) override {
-        OweValue(kMicDetectEvents, client_.progress, client_.context, percent);
-    }
-    void OnFinished() override { OweValue(kMicDetectEvents, client_.finished, client_.context, 0); }
-
-private:
-    tZelDetectCallbacks client_{};
-};
-
 tEngineAudio::tEngineAudio(tMediaEngine& engine)
-    : tEngineComponent(engine, LockRank::AudioPart, "audio part"),
-      wizardCallbacks_(std::make_unique<tWizardCallbacks>()),
-      detectCallbacks_(std::make_unique<tDetectCallbacks>()) {}
+    : tEngineComponent(engine, LockRank::AudioPart, "audio part") {}
 
 tEngineAudio::~tEngineAudio() = default;
 
 template <typename Call>
-uint32_t tEngineAudio::WithControl(Call&& call) {
+uint32_t tEngineAudio::WithHub(Call&& call) {
     const tLockGuard guard(lock_);
     if (!hub_) return ZEL_NO_ENGINE;
-    return call(hub_->GetSpeechEnhControl());
-}
-
-template <typename Call>
-uint32_t tEngineAudio::WithSystem(Call&& call) {
-    const tLockGuard guard(lock_);
-    if (!hub_) return ZEL_NO_ENGINE;
-    return call(hub_->GetSysAudioControl());
-}
-
-template <typename Call>
-uint32_t tEngineAudio::WithWizard(Call&& call) {
-    const tLockGuard guard(lock_);
-    tiAudioWizard* const wizard = hub_ ? hub_->GetAudioWizard() : nullptr;
-    if (!wizard) return ZEL_NO_ENGINE;
-    return call(*wizard);
-}
-
-template <typename Call>
-uint32_t tEngineAudio::WithDetection(Call&& call) {
-    const tLockGuard guard(lock_);
-    tiMicAutoDetect* const detection = hub_ ? hub_->GetMicAutoDetect() : nullptr;
-    if (!detection) return ZEL_NO_ENGINE;
-    return call(*detection);
+    return call(*hub_);
 }
 
 uint32_t tEngineAudio::OpenImpl() {
-    hub_ = CreateSpeechEnh(&engine_.GetNotifications(), &engine_.GetNotifications(),
-                           &engine_.GetMessages());
-    if (!hub_) return ZEL_FAILED;
+    hub_ = std::make_unique<tSpeechEnh>(OpenAudioBackend(), &engine_.GetNotifications(),
+                                        &engine_.GetNotifications(), &engine_.GetMessages());
     tSolvaneParams params;
     params.mask = tSolvaneParams::kAecOn | tSolvaneParams::kMode | tSolvaneParams::kGainControl;
     params.AecOn = 1;
     params.Mode = kFullDuplex;
     params.GainControl = 1;
-    hub_->GetSpeechEnhControl().SetSolvaneParams(params);
+    hub_->GetDuplexSettings().Set(params);
     return ZEL_OK;
 }
 
@@ -152,19 +103,17 @@ void tEngineAudio::CloseImpl() {
 
 uint32_t tEngineAudio::StartImpl() {
     if (!hub_) return ZEL_NO_ENGINE;
-    tAudioStartParams params;
-    params.micOpenMode = micClosed_ ? 2 : 0;
-    if (!hub_->GetSpeechEnhControl().Start(params)) return ZEL_NO_AUDIO;
-    micClosed_ = !hub_->GetSysAudioControl().IsMicrophoneOpen();
+    if (!hub_->Start(micClosed_ ? CaptureMode::None : CaptureMode::Required)) return ZEL_NO_AUDIO;
+    micClosed_ = !hub_->IsMicrophoneOpen();
     return ZEL_OK;
 }
 
 void tEngineAudio::StopImpl() {
-    if (hub_) hub_->GetSpeechEnhControl().Stop();
+    if (hub_) hub_->Stop();
 }
 
 uint32_t tEngineAudio::CountLiveChannel(bool add) {
-    return WithControl([&](tiSpeechEnhControl&) {
+    return WithHub([&](tSpeechEnh&) {
         if (add)
             ++liveChannels_;
         else if (liveChannels_ > 0)
@@ -174,11 +123,14 @@ uint32_t tEngineAudio::CountLiveChannel(bool add) {
 }
 
 uint32_t tEngineAudio::SetLogLevel(uint32_t level) {
-    return WithControl([&](tiSpeechEnhControl& c) { return Answer(c.SetLogLevel(level)); });
+    return WithHub([&](tSpeechEnh& c) { return Answer(c.SetLogLevel(level)); });
 }
 
 uint32_t tEngineAudio::SetSampleTrace(bool on) {
-    return WithControl([&](tiSpeechEnhControl& c) { return Answer(c.SetSampleTrace(on)); });
+    return WithHub([&](tSpeechEnh& hub) {
+        hub.SetSampleTrace(on);
+        return ZEL_OK;
+    });
 }
 
 tiExtendedIO* tEngineAudio::GetExtendedIO() {
@@ -194,10 +146,10 @@ tAudioDataHook* tEngineAudio::GetAudioDataHook(uint32_t id) {
 // ---- Duplex processor ----
 
 uint32_t tEngineAudio::GetSolvaneParams(tSolvaneSettings& settings) {
-    return WithControl([&](tiSpeechEnhControl& control) -> uint32_t {
+    return WithHub([&](tSpeechEnh& control) -> uint32_t {
         tSolvaneParams params;
         params.mask = kClientSolvaneFields;
-        if (!control.GetSolvaneParams(params)) return ZEL_FAILED;
+        control.GetDuplexSettings().Get(params);
 
         tSolvaneSettings out{};
         out.echo_cancellation = params.AecOn != 0;
@@ -219,10 +171,10 @@ uint32_t tEngineAudio::GetSolvaneParams(tSolvaneSettings& settings) {
 }
 
 uint32_t tEngineAudio::SetSolvaneParams(const tSolvaneSettings& settings) {
-    return WithControl([&](tiSpeechEnhControl& control) -> uint32_t {
+    return WithHub([&](tSpeechEnh& control) -> uint32_t {
         tSolvaneParams params;
         params.mask = tSolvaneParams::kMode;
-        if (!control.GetSolvaneParams(params)) return ZEL_FAILED;
+        control.GetDuplexSettings().Get(params);
         // The custom mode is entered by its config block only.
         if (settings.echo_cancellation && settings.mode >= kCustomMode &&
             settings.mode != params.Mode) {
@@ -241,22 +193,29 @@ uint32_t tEngineAudio::SetSolvaneParams(const tSolvaneSettings& settings) {
         params.CNG = settings.comfort_noise;
         params.NoiseSupp = settings.noise_suppression;
         params.GainControl = settings.gain_control;
-        return Answer(control.SetSolvaneParams(params));
+        control.GetDuplexSettings().Set(params);
+        return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::SetConfigBlock(std::span<const uint8_t> block) {
-    return WithControl([&](tiSpeechEnhControl& c) { return Answer(c.LoadCustomMode(block)); });
+    return WithHub([&](tSpeechEnh& hub) {
+        hub.GetDuplexSettings().LoadCustomMode(block);
+        return ZEL_OK;
+    });
 }
 
 uint32_t tEngineAudio::ClearConfigBlock() {
-    return WithControl([](tiSpeechEnhControl& c) { return Answer(c.ResetCustomMode()); });
+    return WithHub([](tSpeechEnh& hub) {
+        hub.GetDuplexSettings().ResetCustomMode();
+        return ZEL_OK;
+    });
 }
 
 // ---- Volumes and switches ----
 
 uint32_t tEngineAudio::GetAudioParams(tAudioParams& params) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         const uint32_t asked = params.mask;
         params.mask =
             asked & (ZEL_AUDIO_SPEAKER_MUTE | ZEL_AUDIO_SPEAKER_GAIN | ZEL_AUDIO_MIC_MUTE |
@@ -264,7 +223,7 @@ uint32_t tEngineAudio::GetAudioParams(tAudioParams& params) {
         if (asked & ZEL_AUDIO_SPEAKER_MUTE) params.speaker_mute = system.GetSpeakerMute();
         if (asked & ZEL_AUDIO_SPEAKER_GAIN) params.speaker_gain = system.GetSpeakerGain();
         if (asked & ZEL_AUDIO_MIC_MUTE) {
-            if (hub_->GetSpeechEnhControl().IsRunning()) micClosed_ = !system.IsMicrophoneOpen();
+            if (hub_->IsRunning()) micClosed_ = !system.IsMicrophoneOpen();
             params.mic_mute = micClosed_;
         }
         if (asked & ZEL_AUDIO_MIC_GAIN) params.mic_gain = system.GetMicGain();
@@ -313,17 +272,18 @@ uint32_t tEngineAudio::SetMixerParams(uint32_t asked, const tAudioParams& params
 }
 
 uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         const uint32_t asked = params.mask;
         uint32_t done = 0;
         const auto set = [&](uint32_t field, auto&& setter) {
             if ((asked & field) && setter()) done |= field;
         };
         set(ZEL_AUDIO_SPEAKER_MUTE,
-            [&] { return system.SetSpeakerMute(params.speaker_mute != 0); });
-        set(ZEL_AUDIO_SPEAKER_GAIN, [&] { return system.SetSpeakerGain(params.speaker_gain); });
+            [&] { return system.SetSpeakerMute(params.speaker_mute != 0), true; });
+        set(ZEL_AUDIO_SPEAKER_GAIN,
+            [&] { return system.SetSpeakerGain(params.speaker_gain), true; });
         set(ZEL_AUDIO_MIC_MUTE, [&] { return SetMicClosed(params.mic_mute != 0); });
-        set(ZEL_AUDIO_MIC_GAIN, [&] { return system.SetMicGain(params.mic_gain); });
+        set(ZEL_AUDIO_MIC_GAIN, [&] { return system.SetMicGain(params.mic_gain), true; });
         done |= SetMixerParams(asked & kMixerFields, params);
         set(ZEL_AUDIO_RECORDING_LINE,
             [&] { return system.SetRecordingLine(params.recording_line); });
@@ -337,8 +297,8 @@ uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
 
 // While no call runs the wish is kept for the next start.
 bool tEngineAudio::SetMicClosed(bool closed) {
-    if (hub_->GetSpeechEnhControl().IsRunning()) {
-        tiSysAudioControl& system = hub_->GetSysAudioControl();
+    if (hub_->IsRunning()) {
+        tSpeechEnh& system = *hub_;
         if (closed)
             system.MicClose();
         else if (!system.MicOpen())
@@ -349,14 +309,14 @@ bool tEngineAudio::SetMicClosed(bool closed) {
 }
 
 uint32_t tEngineAudio::GetMicLevel(uint16_t& level) {
-    return WithSystem([&](tiSysAudioControl& system) {
+    return WithHub([&](tSpeechEnh& system) {
         level = system.GetMicLevel();
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::GetSpeakerLevel(uint16_t& level) {
-    return WithSystem([&](tiSysAudioControl& system) {
+    return WithHub([&](tSpeechEnh& system) {
         level = system.GetSpeakerLevel();
         return ZEL_OK;
     });
@@ -365,41 +325,39 @@ uint32_t tEngineAudio::GetSpeakerLevel(uint16_t& level) {
 // ---- Devices ----
 
 uint32_t tEngineAudio::EnumInputDevices(uint32_t index, std::span<char> name, uint32_t* length) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         const auto names = system.EnumInputDeviceNames();
         return index < names.size() ? CopyName(names[index], name, length) : uint32_t{ZEL_FAILED};
     });
 }
 
 uint32_t tEngineAudio::EnumOutputDevices(uint32_t index, std::span<char> name, uint32_t* length) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         const auto names = system.EnumOutputDeviceNames();
         return index < names.size() ? CopyName(names[index], name, length) : uint32_t{ZEL_FAILED};
     });
 }
 
 uint32_t tEngineAudio::GetInputDevice(std::span<char> name, uint32_t* length) {
-    return WithSystem([&](tiSysAudioControl& system) {
-        return CopyName(system.GetInputDeviceName(), name, length);
-    });
+    return WithHub(
+        [&](tSpeechEnh& system) { return CopyName(system.GetInputDeviceName(), name, length); });
 }
 
 uint32_t tEngineAudio::GetOutputDevice(std::span<char> name, uint32_t* length) {
-    return WithSystem([&](tiSysAudioControl& system) {
-        return CopyName(system.GetOutputDeviceName(), name, length);
-    });
+    return WithHub(
+        [&](tSpeechEnh& system) { return CopyName(system.GetOutputDeviceName(), name, length); });
 }
 
 uint32_t tEngineAudio::SetInputDevice(const char* name) {
-    return WithSystem([&](tiSysAudioControl& s) { return Answer(s.SetInputDeviceName(name)); });
+    return WithHub([&](tSpeechEnh& s) { return Answer(s.SetInputDeviceName(name)); });
 }
 
 uint32_t tEngineAudio::SetOutputDevice(const char* name) {
-    return WithSystem([&](tiSysAudioControl& s) { return Answer(s.SetOutputDeviceName(name)); });
+    return WithHub([&](tSpeechEnh& s) { return Answer(s.SetOutputDeviceName(name)); });
 }
 
 uint32_t tEngineAudio::EnumAudioInterfaces(uint32_t& count, uint32_t* list, uint32_t start) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         const auto types = system.EnumAudioInterfaceTypes();
         if (!list || count == 0) {
             count = static_cast<uint32_t>(types.size());
@@ -416,9 +374,8 @@ uint32_t tEngineAudio::EnumAudioInterfaces(uint32_t& count, uint32_t* list, uint
 }
 
 uint32_t tEngineAudio::GetAudioInterfaceType(uint32_t& type) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
-        uint32_t current = 0;
-        if (!system.GetAudioInterfaceType(current)) return ZEL_FAILED;
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
+        const uint32_t current = system.GetAudioInterfaceType();
         if (!IsInterfaceType(current)) return ZEL_BAD_VALUE;
         type = current;
         return ZEL_OK;
@@ -426,19 +383,19 @@ uint32_t tEngineAudio::GetAudioInterfaceType(uint32_t& type) {
 }
 
 uint32_t tEngineAudio::SetAudioInterfaceType(uint32_t type) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (!IsInterfaceType(type)) return ZEL_BAD_VALUE;
         return Answer(system.SetAudioInterfaceType(type) == 0);
     });
 }
 
 uint32_t tEngineAudio::GetDeviceCaps(uint32_t& caps) {
-    return WithSystem(
-        [&](tiSysAudioControl& system) { return Answer(system.GetDeviceCapabilities(caps) == 0); });
+    return WithHub(
+        [&](tSpeechEnh& system) { return Answer(system.GetDeviceCapabilities(caps) == 0); });
 }
 
 uint32_t tEngineAudio::GetAdvControlCount(uint32_t side, uint32_t& count) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
         count = system.GetAdvControlCount(side);
         return ZEL_OK;
@@ -446,7 +403,7 @@ uint32_t tEngineAudio::GetAdvControlCount(uint32_t side, uint32_t& count) {
 }
 
 uint32_t tEngineAudio::GetAdvControlInfo(uint32_t side, uint32_t index, std::span<char> name) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
         std::string text;
         if (!system.GetAdvControlName(side, index, text)) return ZEL_FAILED;
@@ -455,14 +412,14 @@ uint32_t tEngineAudio::GetAdvControlInfo(uint32_t side, uint32_t index, std::spa
 }
 
 uint32_t tEngineAudio::GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
         return Answer(system.GetAdvControlValue(side, index, value));
     });
 }
 
 uint32_t tEngineAudio::SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) {
-    return WithSystem([&](tiSysAudioControl& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
         return Answer(system.SetAdvControlValue(side, index, value));
     });
@@ -529,66 +486,68 @@ uint32_t tEngineAudio::FindCodecByName(const char* name, uint32_t& codecType) {
 // ---- Assistants ----
 
 uint32_t tEngineAudio::StartWizard(const tZelWizardCallbacks* callbacks) {
-    return WithWizard([&](tiAudioWizard& wizard) {
-        if (callbacks) wizardCallbacks_->Set(*callbacks);
-        return Answer(wizard.StartWizard(callbacks ? wizardCallbacks_.get() : nullptr));
+    return WithHub([&](tSpeechEnh& hub) {
+        tAssistantListener listener;
+        if (callbacks) {
+            listener.progress = Owe(kWizardEvents, callbacks->progress, callbacks->context);
+            listener.finished = Owe(kWizardEvents, callbacks->finished, callbacks->context);
+        }
+        return Answer(hub.GetAudioWizard().StartWizard(std::move(listener)));
     });
 }
 
 uint32_t tEngineAudio::StopWizard(bool save) {
-    return WithWizard([&](tiAudioWizard& wizard) {
-        wizard.StopWizard(save);
+    return WithHub([&](tSpeechEnh& hub) {
+        hub.GetAudioWizard().StopWizard(save);
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::GetWizardResultSize(uint32_t& size) {
-    return WithWizard([&](tiAudioWizard& wizard) {
-        size = wizard.GetResSize();
+    return WithHub([&](tSpeechEnh& hub) {
+        size = hub.GetAudioWizard().GetResSize();
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::GetWizardResultData(std::span<uint8_t> out) {
-    return WithWizard([&](tiAudioWizard& wizard) { return Answer(wizard.GetResData(out)); });
+    return WithHub([&](tSpeechEnh& hub) { return Answer(hub.GetAudioWizard().GetResData(out)); });
 }
 
 uint32_t tEngineAudio::StartMicDetect(const tZelDetectCallbacks& callbacks) {
-    return WithDetection([&](tiMicAutoDetect& detection) {
-        detectCallbacks_->Set(callbacks);
-        return Answer(detection.Start(detectCallbacks_.get()));
+    return WithHub([&](tSpeechEnh& hub) {
+        return Answer(hub.GetMicAutoDetect().Start(
+            {.progress = Owe(kMicDetectEvents, callbacks.progress, callbacks.context),
+             .finished = Owe(kMicDetectEvents, callbacks.finished, callbacks.context)}));
     });
 }
 
 uint32_t tEngineAudio::StopMicDetect() {
-    return WithDetection([](tiMicAutoDetect& detection) {
-        detection.Stop();
+    return WithHub([](tSpeechEnh& hub) {
+        hub.GetMicAutoDetect().Stop();
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::IsMicDetectRunning(uint8_t& running) {
-    return WithDetection([&](tiMicAutoDetect& detection) {
-        running = detection.IsRunning();
+    return WithHub([&](tSpeechEnh& hub) {
+        running = hub.GetMicAutoDetect().IsRunning();
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::GetMicDetectResult(tZelDetectResult& result) {
-    return WithDetection([&](tiMicAutoDetect& detection) -> uint32_t {
-        const uint32_t line = detection.GetResultLine();
-        if (line > 2) return ZEL_BAD_VALUE;
-        result = {detection.GetResultDeviceName(), line};
+    return WithHub([&](tSpeechEnh& hub) {
+        const tMicAutoDetect& detection = hub.GetMicAutoDetect();
+        result = {detection.GetResultDeviceName(), detection.GetResultLine()};
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::GetMicDetectInputStates(std::span<tZelInputState> states, uint32_t start,
                                                uint32_t& written) {
-    return WithDetection([&](tiMicAutoDetect& detection) {
-        static_assert(sizeof(tZelInputState) == 2 * sizeof(uint32_t));
-        written = detection.GetResults(&states.data()->control,
-                                       static_cast<uint32_t>(states.size()), start);
+    return WithHub([&](tSpeechEnh& hub) {
+        written = hub.GetMicAutoDetect().GetResults(states, start);
         return ZEL_OK;
     });
 }

@@ -4,12 +4,13 @@
 #include <memory>
 #include <span>
 
-#include "audio/speech_enh.h"
 #include "engine/engine_component.h"
 #include "engine/stream_pump.h"
 #include "zelaudiolib.h"
 
 class tAudioDataHook;
+class tSpeechEnh;
+class tiExtendedIO;
 
 // The engine's audio part: makes and starts the audio engine, and speaks to it in the client's
 // records. Called under the API lock; every call answers a result code, ZEL_NO_ENGINE while the
@@ -74,33 +75,21 @@ public:
                                      uint32_t& written);
 
 private:
-    // What the assistants tell, on their threads, becomes calls that are owed to the client.
-    class tWizardCallbacks;
-    class tDetectCallbacks;
-
     uint32_t OpenImpl() override;
     void CloseImpl() override;
     uint32_t StartImpl() override;
     void StopImpl() override;
 
-    // Under the part's lock, with the interface; ZEL_NO_ENGINE while closed.
+    // Under the part's lock, with the audio engine; ZEL_NO_ENGINE while closed.
     template <typename Call>
-    uint32_t WithControl(Call&& call);
-    template <typename Call>
-    uint32_t WithSystem(Call&& call);
-    template <typename Call>
-    uint32_t WithWizard(Call&& call);
-    template <typename Call>
-    uint32_t WithDetection(Call&& call);
+    uint32_t WithHub(Call&& call);
 
     bool SetMicClosed(bool closed);
     uint32_t GetMixerParams(uint32_t asked, tAudioParams& params);
     uint32_t SetMixerParams(uint32_t asked, const tAudioParams& params);
 
-    std::unique_ptr<tiSpeechEnh> hub_;
+    std::unique_ptr<tSpeechEnh> hub_;
     bool micClosed_ = false;
     uint32_t liveChannels_ = 0;
     tStreamPump pump_;
-    const std::unique_ptr<tWizardCallbacks> wizardCallbacks_;
-    const std::unique_ptr<tDetectCallbacks> detectCallbacks_;
 };

@@ -28,6 +28,7 @@ enum class LockRank : int {
     VideoPart,
     AudioControl,
     AudioState,
+    Playback,
 
     DeviceA,
     DeviceB,

@@ -1,24 +1,15 @@
+#include "audio/speech_enh.h"
+#include "eventually.h"
+
 #include <gtest/gtest.h>
 
 #include <array>
 #include <atomic>
 
-#include "audio/speech_enh_impl.h"
 #include "platform/audio/virtual_audio.h"
 #include "signals.h"
 
 namespace {
-
-// Waits for what another thread does.
-template <typename Condition>
-bool Eventually(Condition condition, uint32_t ms = 5000) {
-    Event never(Event::Reset::Manual);
-    for (uint32_t waited = 0; waited < ms; waited += 5) {
-        if (condition()) return true;
-        never.Wait(5);
-    }
-    return false;
-}
 
 class SpeechEnhTest : public testing::Test {
 protected:
@@ -31,18 +22,15 @@ protected:
     tSolvaneParams GetParams() {
         tSolvaneParams params;
         params.mask = 0x6EF;
-        control.GetSolvaneParams(params);
+        audio.GetDuplexSettings().Get(params);
         return params;
     }
-    void SetParams(tSolvaneParams params) { control.SetSolvaneParams(params); }
+    void SetParams(tSolvaneParams params) { audio.GetDuplexSettings().Set(params); }
 
     std::atomic<int> loudest{0};
     ToneReader player{500, 8000};
     std::shared_ptr<VirtualAudio> backend = std::make_shared<VirtualAudio>();
-    tSpeechEnhImpl impl{backend, nullptr, nullptr, nullptr};
-    tiSpeechEnh& hub = impl;
-    tiSpeechEnhControl& control = hub.GetSpeechEnhControl();
-    tiSysAudioControl& system = hub.GetSysAudioControl();
+    tSpeechEnh audio{backend, nullptr, nullptr, nullptr};
 };
 
 }  // namespace
@@ -59,7 +47,7 @@ TEST_F(SpeechEnhTest, BeginsWithEverythingOn) {
     EXPECT_EQ(params.NoiseSupp, 1);
     EXPECT_EQ(params.CNG, 1);
     EXPECT_EQ(params.GainControl, 1);
-    EXPECT_FALSE(control.IsRunning());
+    EXPECT_FALSE(audio.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, EverySettingIsKept) {
@@ -89,117 +77,117 @@ TEST_F(SpeechEnhTest, EchoCancellationOffIsAHeadset) {
     EXPECT_EQ(GetParams().AecOn, 0u);
 
     const uint8_t block[44] = {};
-    EXPECT_TRUE(control.LoadCustomMode(std::span(block).first(10)));
+    audio.GetDuplexSettings().LoadCustomMode(std::span(block).first(10));
     EXPECT_EQ(GetParams().Mode, kFullDuplex);
-    EXPECT_TRUE(control.ResetCustomMode());
+    audio.GetDuplexSettings().ResetCustomMode();
 }
 
 TEST_F(SpeechEnhTest, ACallOpensTheDevicesAndItsEndClosesThem) {
-    EXPECT_TRUE(control.Start({}));
-    EXPECT_TRUE(control.IsRunning());
-    EXPECT_TRUE(system.IsMicrophoneOpen());
-    EXPECT_TRUE(control.Stop());
-    EXPECT_FALSE(control.IsRunning());
-    EXPECT_FALSE(system.IsMicrophoneOpen());
+    EXPECT_TRUE(audio.Start());
+    EXPECT_TRUE(audio.IsRunning());
+    EXPECT_TRUE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(audio.Stop());
+    EXPECT_FALSE(audio.IsRunning());
+    EXPECT_FALSE(audio.IsMicrophoneOpen());
 }
 
 // A channel keeps its reader as long as it exists. The last one to go closes the microphone.
 TEST_F(SpeechEnhTest, TheMicrophoneClosesWithTheLastReader) {
-    EXPECT_TRUE(control.Start({}));
-    tExtendedInput* const input = hub.GetExtendedIO().RegisterInputChannel(kChannelInput, {});
-    EXPECT_TRUE(control.Stop());
-    EXPECT_TRUE(control.IsRunning());
+    EXPECT_TRUE(audio.Start());
+    tExtendedInput* const input = audio.GetExtendedIO().RegisterInputChannel(kChannelInput, {});
+    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(audio.IsRunning());
     input->Release();
-    EXPECT_TRUE(Eventually([&] { return !system.IsMicrophoneOpen(); }));
-    EXPECT_FALSE(control.IsRunning());
+    EXPECT_TRUE(Eventually([&] { return !audio.IsMicrophoneOpen(); }));
+    EXPECT_FALSE(audio.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
     tiExtendedOutput* const output =
-        hub.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
+        audio.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
-    EXPECT_TRUE(control.Start({}));  // a call joins
+    EXPECT_TRUE(audio.Start());  // a call joins
     output->DeleteOutput();
-    EXPECT_FALSE(Eventually([&] { return !control.IsRunning(); }, 300));
-    EXPECT_TRUE(control.Stop());
-    EXPECT_FALSE(control.IsRunning());
+    EXPECT_FALSE(Eventually([&] { return !audio.IsRunning(); }, 300));
+    EXPECT_TRUE(audio.Stop());
+    EXPECT_FALSE(audio.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, APlayerNeedsNoMicrophoneButACallDoes) {
     const std::vector<AudioDevice> microphones = backend->Devices(Dir::Capture);
     backend->SetDevices(Dir::Capture, {});
-    hub.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
+    audio.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
-    EXPECT_FALSE(control.Start({}));
-    EXPECT_EQ(control.GetLastError(), -3);
+    EXPECT_FALSE(audio.Start());
+    EXPECT_EQ(audio.GetLastError(), -3);
     loudest = 0;
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; })) << "the player goes on";
     backend->SetDevices(Dir::Capture, microphones);
-    EXPECT_TRUE(control.Start({}));
-    EXPECT_TRUE(system.IsMicrophoneOpen());
-    EXPECT_TRUE(control.Stop());
-    EXPECT_TRUE(control.Start({.micOpenMode = 2}));
-    EXPECT_FALSE(system.IsMicrophoneOpen()) << "muted from the first sample on";
+    EXPECT_TRUE(audio.Start());
+    EXPECT_TRUE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(audio.Start(CaptureMode::None));
+    EXPECT_FALSE(audio.IsMicrophoneOpen()) << "muted from the first sample on";
 }
 
 TEST_F(SpeechEnhTest, WithoutAMicrophoneOnlyTheRightStartWorks) {
     backend->FailOpening(Dir::Capture, true);
-    EXPECT_FALSE(control.Start({}));
-    EXPECT_EQ(control.GetLastError(), -3);
-    EXPECT_FALSE(control.IsRunning());
-    EXPECT_TRUE(control.Start({.micOpenMode = 2}));
-    EXPECT_FALSE(system.IsMicrophoneOpen());
-    EXPECT_FALSE(system.MicOpen());
+    EXPECT_FALSE(audio.Start());
+    EXPECT_EQ(audio.GetLastError(), -3);
+    EXPECT_FALSE(audio.IsRunning());
+    EXPECT_TRUE(audio.Start(CaptureMode::None));
+    EXPECT_FALSE(audio.IsMicrophoneOpen());
+    EXPECT_FALSE(audio.MicOpen());
     backend->FailOpening(Dir::Capture, false);
-    EXPECT_TRUE(system.MicOpen());
-    EXPECT_TRUE(system.IsMicrophoneOpen());
-    system.MicClose();
-    EXPECT_FALSE(system.IsMicrophoneOpen());
-    EXPECT_TRUE(control.IsRunning());
+    EXPECT_TRUE(audio.MicOpen());
+    EXPECT_TRUE(audio.IsMicrophoneOpen());
+    audio.MicClose();
+    EXPECT_FALSE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(audio.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, ADeviceThatCantBeOpenedIsRefusedAndTheOldOneComesBack) {
     backend->SetDevices(Dir::Render, {{"one", "One", ""}, {"two", "Two", ""}});
-    EXPECT_TRUE(system.SetOutputDeviceName("One"));
-    EXPECT_TRUE(control.Start({}));
-    EXPECT_TRUE(system.SetOutputDeviceName("Two"));
-    EXPECT_EQ(system.GetOutputDeviceName(), "Two");
-    EXPECT_TRUE(control.IsRunning());
+    EXPECT_TRUE(audio.SetOutputDeviceName("One"));
+    EXPECT_TRUE(audio.Start());
+    EXPECT_TRUE(audio.SetOutputDeviceName("Two"));
+    EXPECT_EQ(audio.GetOutputDeviceName(), "Two");
+    EXPECT_TRUE(audio.IsRunning());
 
     backend->FailOpening(Dir::Render, true);
-    EXPECT_FALSE(system.SetOutputDeviceName("One"));
-    EXPECT_EQ(system.GetOutputDeviceName(), "Two");
-    EXPECT_NE(control.GetAudioStatus(), 0);
+    EXPECT_FALSE(audio.SetOutputDeviceName("One"));
+    EXPECT_EQ(audio.GetOutputDeviceName(), "Two");
+    EXPECT_NE(audio.GetAudioStatus(), 0);
     // The call goes on as soon as there is a device again.
     backend->FailOpening(Dir::Render, false);
-    EXPECT_TRUE(system.SetOutputDeviceName("One"));
-    EXPECT_EQ(control.GetAudioStatus(), 0);
+    EXPECT_TRUE(audio.SetOutputDeviceName("One"));
+    EXPECT_EQ(audio.GetAudioStatus(), 0);
 }
 
 TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
     const AudioDevice usb{"usb", "Usb", "\\\\?\\usb#vid_046d&pid_0a44#usb"};
     backend->SetDevices(Dir::Capture, {{"mic", "Mic", ""}, usb});
-    EXPECT_TRUE(system.SetInputDeviceName("Usb"));
+    EXPECT_TRUE(audio.SetInputDeviceName("Usb"));
     EXPECT_EQ(GetParams().Mode, kSpeakerMute);
     EXPECT_EQ(GetParams().AutoMode, 0);
-    EXPECT_TRUE(system.SetInputDeviceName("Mic"));
+    EXPECT_TRUE(audio.SetInputDeviceName("Mic"));
     EXPECT_EQ(GetParams().Mode, kFullDuplex);
     EXPECT_EQ(GetParams().AutoMode, 1);
 }
 
 TEST_F(SpeechEnhTest, GainControlHoldsTheMicrophoneUp) {
-    EXPECT_TRUE(control.Start({}));
-    EXPECT_TRUE(system.SetMicGain(1000));
-    EXPECT_EQ(system.GetMicGain(), 6553);
-    control.RunGainControl(false);
-    EXPECT_TRUE(system.SetMicGain(1000));
-    EXPECT_EQ(system.GetMicGain(), 1000);
+    EXPECT_TRUE(audio.Start());
+    audio.SetMicGain(1000);
+    EXPECT_EQ(audio.GetMicGain(), 6553);
+    audio.GetDuplexSettings().RunGainControl(false);
+    audio.SetMicGain(1000);
+    EXPECT_EQ(audio.GetMicGain(), 1000);
 }
 
 // For the thread sanitizer, and for owners that delete what is ending by itself.
 TEST_F(SpeechEnhTest, EndpointsComeAndGoWhileTheCallRuns) {
-    EXPECT_TRUE(control.Start({}));
-    tiExtendedIO& mixer = hub.GetExtendedIO();
+    EXPECT_TRUE(audio.Start());
+    tiExtendedIO& mixer = audio.GetExtendedIO();
     tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
     size_t heard = 0;
     tFunctionThread reader("reader", LockRank::Channel, [&](Event& stop) {
@@ -235,21 +223,19 @@ TEST(SpeechEnhDevices, ACallGoesOnWhenADeviceComesBack) {
     {
         const auto backend = std::make_shared<VirtualAudio>();
         const std::vector<AudioDevice> speakers = backend->Devices(Dir::Render);
-        tSpeechEnhImpl impl(backend, &notifications, &notifications, &messages);
-        tiSpeechEnhControl& control = impl.GetSpeechEnhControl();
-        ASSERT_TRUE(control.Start({}));
+        tSpeechEnh audio(backend, &notifications, &notifications, &messages);
+        ASSERT_TRUE(audio.Start());
         backend->SetDevices(Dir::Render, {});
-        EXPECT_TRUE(Eventually([&] { return control.GetAudioStatus() != 0; }));
-        tiSysAudioControl& system = impl.GetSysAudioControl();
-        EXPECT_TRUE(system.IsMicrophoneOpen());
-        system.MicClose();  // the user mutes it meanwhile
+        EXPECT_TRUE(Eventually([&] { return audio.GetAudioStatus() != 0; }));
+        EXPECT_TRUE(audio.IsMicrophoneOpen());
+        audio.MicClose();  // the user mutes it meanwhile
         backend->SetDevices(Dir::Render, speakers);
-        EXPECT_TRUE(Eventually([&] { return control.GetAudioStatus() == 0; }));
-        EXPECT_FALSE(system.IsMicrophoneOpen());
-        EXPECT_TRUE(system.MicOpen());
-        EXPECT_TRUE(system.IsMicrophoneOpen());
-        EXPECT_TRUE(control.Stop());
-        EXPECT_FALSE(control.IsRunning());
+        EXPECT_TRUE(Eventually([&] { return audio.GetAudioStatus() == 0; }));
+        EXPECT_FALSE(audio.IsMicrophoneOpen());
+        EXPECT_TRUE(audio.MicOpen());
+        EXPECT_TRUE(audio.IsMicrophoneOpen());
+        EXPECT_TRUE(audio.Stop());
+        EXPECT_FALSE(audio.IsRunning());
         messages.Stop();
         notifications.Stop();
     }
@@ -278,8 +264,8 @@ TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {
     messages.Start();
     const auto backend = std::make_shared<VirtualAudio>();
     {
-        tSpeechEnhImpl impl(backend, nullptr, &timers, &messages);
-        ASSERT_TRUE(impl.GetSpeechEnhControl().Start({}));
+        tSpeechEnh audio(backend, nullptr, &timers, &messages);
+        ASSERT_TRUE(audio.Start());
         backend->SetDevices(Dir::Render, {{"new", "New", ""}});
         ASSERT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
     }
@@ -287,8 +273,8 @@ TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {
 }
 
 TEST_F(SpeechEnhTest, HooksOneToFive) {
-    for (uint32_t id = 1; id <= 5; ++id) EXPECT_EQ(hub.GetAudioDataHook(id)->GetId(), id);
-    EXPECT_EQ(hub.GetAudioDataHook(0), nullptr);
-    EXPECT_EQ(hub.GetAudioDataHook(6), nullptr);
-    EXPECT_EQ(control.GetLastError(), -2);
+    for (uint32_t id = 1; id <= 5; ++id) EXPECT_EQ(audio.GetAudioDataHook(id)->GetId(), id);
+    EXPECT_EQ(audio.GetAudioDataHook(0), nullptr);
+    EXPECT_EQ(audio.GetAudioDataHook(6), nullptr);
+    EXPECT_EQ(audio.GetLastError(), -2);
 }

@@ -1,8 +1,7 @@
-#include "audio/speech_enh_impl.h"
+#include "audio/speech_enh.h"
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "base/cached_file.h"
 #include "base/rate_codes.h"
@@ -17,19 +16,10 @@ uint32_t BytesIn10Ms(uint32_t rateCode) {
     return GetSampleRateHz(rateCode) / 100 * sizeof(int16_t);
 }
 
-float ToDb(double ratio) {
-    return static_cast<float>(20 * std::log10(ratio));
-}
-
 }  // namespace
 
-std::unique_ptr<tiSpeechEnh> CreateSpeechEnh(tiNotificationPost* events, tiTimers* timers,
-                                             tMessageHub* messages) {
-    return std::make_unique<tSpeechEnhImpl>(OpenAudioBackend(), events, timers, messages);
-}
-
-tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
-                               tiTimers* timers, tMessageHub* messages, const Clock& clock)
+tSpeechEnh::tSpeechEnh(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
+                       tiTimers* timers, tMessageHub* messages, const Clock& clock)
     : backend_(std::move(backend)),
       log_("Solvane.log", "Solvane  "),
       mixer_(log_, audioLock_, *this),
@@ -38,18 +28,23 @@ tSpeechEnhImpl::tSpeechEnhImpl(std::shared_ptr<AudioBackend> backend, tiNotifica
       duplex_(log_, stateLock_, path_, mixer_, devices_),
       boost_(log_, devices_),
       thread_(log_, devices_, path_),
-      playback_(log_, *this) {
+      playback_(log_, *this, *backend_),
+      detection_(*this, *backend_, devices_, log_),
+      wizard_(*this, log_, stateLock_) {
     const tLockGuard control(controlLock_);
     UpdateDeviceRates();
     duplex_.SetAecFreq(kRate16000);
     playback_.Start();
 }
 
-tSpeechEnhImpl::~tSpeechEnhImpl() {
+tSpeechEnh::~tSpeechEnh() {
     log_.Print(kLogWarnings, "Maximum file cache usage per file = %u", tCachedFile::LargestFill());
     log_.Print(kLogWarnings, "tSpeechEnh: DELETE");
     devices_.StopWatching();
+    wizard_.StopWizard(false);
+    detection_.Stop();
     playback_.Stop();
+    playback_.BreakSnd(0);  // its outputs are deleted once, and not by the mixer
     {
         // Whatever endpoints are left: they end with the mixer.
         const tLockGuard control(controlLock_);
@@ -61,7 +56,7 @@ tSpeechEnhImpl::~tSpeechEnhImpl() {
     log_.SetLevel(kLogNone);
 }
 
-tAudioDataHook* tSpeechEnhImpl::GetAudioDataHook(uint32_t id) {
+tAudioDataHook* tSpeechEnh::GetAudioDataHook(uint32_t id) {
     tAudioDataHook* const hook = path_.GetHook(id);
     log_.SetError(hook ? 0 : kErrorParameter);
     return hook;
@@ -69,17 +64,22 @@ tAudioDataHook* tSpeechEnhImpl::GetAudioDataHook(uint32_t id) {
 
 // ---- running
 
-bool tSpeechEnhImpl::Start(const tAudioStartParams& params) {
+bool tSpeechEnh::Start(CaptureMode microphone) {
+    wizard_.StopWizard(false);
+    detection_.Stop();
+    return StartAudio(microphone);
+}
+
+bool tSpeechEnh::StartAudio(CaptureMode microphone) {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings,
-                          "tiSpeechEnhControl::Start(Modif=%u; Time=%u; MicOpenMode=%u)",
-                          params.modif, params.time, params.micOpenMode);
+                          "tiSpeechEnhControl::Start(Modif=0; Time=0; MicOpenMode=%u)",
+                          static_cast<uint32_t>(microphone));
     Stop();
-    captureMode_ = static_cast<CaptureMode>(std::min(params.micOpenMode, 2u));
+    captureMode_ = microphone;
     started_ = true;
-    path_.SetBypass(aecDisabled_);
+    path_.SetBypass(false);
     path_.SetListening(true);
-    if (params.modif != 1) path_.SetCapturedSamples(uint64_t{params.time} * 2);
     // Players may have the devices already, with or without the microphone.
     const bool wantsMicrophone = captureMode_ == CaptureMode::Required;
     const bool fits =
@@ -95,7 +95,7 @@ bool tSpeechEnhImpl::Start(const tAudioStartParams& params) {
     return false;
 }
 
-bool tSpeechEnhImpl::Stop() {
+bool tSpeechEnh::Stop() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::Stop()");
     started_ = false;
@@ -108,7 +108,7 @@ bool tSpeechEnhImpl::Stop() {
     return InternalStop();
 }
 
-bool tSpeechEnhImpl::Restart() {
+bool tSpeechEnh::Restart() {
     log_.SetError(0);
     if (thread_.IsRunning()) return true;
     const tLockGuard state(stateLock_);
@@ -125,7 +125,7 @@ bool tSpeechEnhImpl::Restart() {
     return true;
 }
 
-bool tSpeechEnhImpl::InternalStop() {
+bool tSpeechEnh::InternalStop() {
     const tLogScope scope(&log_, kLogWarnings, "tAudioThread::InternalStop()");
     if (!wanted_) return true;
     if (started_) return false;
@@ -143,7 +143,7 @@ bool tSpeechEnhImpl::InternalStop() {
     return true;
 }
 
-int32_t tSpeechEnhImpl::StartThread() {
+int32_t tSpeechEnh::StartThread() {
     tAudioDeviceParams params;
     params.captureRate = GetSampleRateHz(captureRate_);
     params.renderRate = GetSampleRateHz(playbackRate_);
@@ -166,12 +166,12 @@ int32_t tSpeechEnhImpl::StartThread() {
     return result;
 }
 
-void tSpeechEnhImpl::StopThread() {
+void tSpeechEnh::StopThread() {
     thread_.Stop();
     devices_.Close();
 }
 
-void tSpeechEnhImpl::RunForPlayback() {
+void tSpeechEnh::RunForPlayback() {
     const tLockGuard control(controlLock_);
     if (!thread_.IsRunning()) {
         // Players need no microphone.
@@ -183,109 +183,72 @@ void tSpeechEnhImpl::RunForPlayback() {
     if (!started_) path_.SetBypass(true);
 }
 
-void tSpeechEnhImpl::StopAfterPlayback() {
+void tSpeechEnh::StopAfterPlayback() {
     const tLockGuard control(controlLock_);
     InternalStop();
-    path_.SetBypass(aecDisabled_);
+    path_.SetBypass(false);
 }
 
-int32_t tSpeechEnhImpl::OnCaptureData(std::span<int16_t> samples,
-                                      std::span<const int16_t> reference) {
+bool tSpeechEnh::IsInUse() {
+    return wanted_ || playback_.HasSpecialOutputs() || wizard_.IsRunning() ||
+           detection_.IsRunning();
+}
+
+bool tSpeechEnh::StartMeasuring() {
+    micGainBefore_ = GetMicGain();
+    speakerGainBefore_ = GetSpeakerGain();
+    duplex_.BeginMeasuring();
+    return StartAudio(CaptureMode::Required);
+}
+
+void tSpeechEnh::StopMeasuring() {
+    {
+        const tLockGuard control(controlLock_);
+        started_ = false;
+        path_.SetListening(false);
+        // Idle channels keep their endpoints, but only players need the devices.
+        if (playback_.HasSpecialOutputs())
+            path_.SetBypass(true);
+        else
+            InternalStop();
+    }
+    SetMicGain(micGainBefore_);
+    SetSpeakerGain(speakerGainBefore_);
+    duplex_.EndMeasuring();
+}
+
+int32_t tSpeechEnh::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
     path_.OnCaptureData(samples, reference);
     return 0;
 }
 
-int32_t tSpeechEnhImpl::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) {
+int32_t tSpeechEnh::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) {
     path_.OnRenderRequest(samples, reference);
     return 0;
 }
 
-int32_t tSpeechEnhImpl::GetAudioStatus() {
+int32_t tSpeechEnh::GetAudioStatus() {
     const tLockGuard control(controlLock_);
     return wanted_ && !thread_.IsRunning() ? kDeviceFailed : 0;
 }
 
-// ---- settings
-
-bool tSpeechEnhImpl::SetSolvaneParams(const tSolvaneParams& params) {
-    duplex_.Set(params);
-    return true;
-}
-
-bool tSpeechEnhImpl::GetSolvaneParams(tSolvaneParams& params) {
-    duplex_.Get(params);
-    return true;
-}
-
-bool tSpeechEnhImpl::LoadCustomMode(std::span<const uint8_t> block) {
-    duplex_.LoadCustomMode(block);
-    return true;
-}
-
-bool tSpeechEnhImpl::ResetCustomMode() {
-    duplex_.ResetCustomMode();
-    return true;
-}
-
-bool tSpeechEnhImpl::IsSampleTraceOn() {
-    log_.SetError(0);
-    return path_.WithProcessor([](tSlvProcessor& p) { return p.GetTracePoints() != 0; });
-}
-
-bool tSpeechEnhImpl::SetSampleTrace(bool on) {
+void tSpeechEnh::SetSampleTrace(bool on) {
     const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSampleTrace(IsTraceOn=%d)",
                           on);
     log_.SetError(0);
     // The old files first: the new ones have the same names.
     path_.SetTraces(nullptr);
     if (on) path_.SetTraces(tSampleTraces::Open(log_));
-    return true;
-}
-
-bool tSpeechEnhImpl::SetAGCFreeze(bool freeze) {
-    const tLogScope scope(&log_, kLogWarnings, "tiAECControl::SetAGCFreeze(IsAGCFreeze=%d)",
-                          freeze);
-    log_.SetError(0);
-    agcFreeze_ = freeze;
-    return true;
-}
-
-void tSpeechEnhImpl::SetGainControlSens(uint16_t sens) {
-    const tLogScope scope(&log_, kLogErrors, "tAudioThread::SetGainControlSens(Sens=%d)", sens);
-    log_.SetError(0);
-    gainControlSens_ = std::min<uint16_t>(sens, 124);
-}
-
-void tSpeechEnhImpl::SetAECDisable(bool disable) {
-    const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetAECDisable(IsDisable=%d)",
-                          disable);
-    aecDisabled_ = disable;
-    path_.SetBypass(disable);
-}
-
-uint64_t tSpeechEnhImpl::GetCapturedTime() {
-    const uint32_t rateX10 = GetSampleRateX10(captureRate_);
-    return rateX10 ? path_.GetCapturedSamples() * 80000 / rateX10 : 0;
-}
-
-float tSpeechEnhImpl::GetNearToFarDb() {
-    return ToDb(path_.GetLevels().nearToFar);
-}
-float tSpeechEnhImpl::GetResidualToNearDb() {
-    return ToDb(path_.GetLevels().residualToNear);
-}
-float tSpeechEnhImpl::GetNearToFarPercent() {
-    return static_cast<float>(100 * path_.GetLevels().nearToFar);
 }
 
 // ---- devices
 
-std::string tSpeechEnhImpl::GetName(Side side) {
+std::string tSpeechEnh::GetName(Side side) {
     log_.SetError(0);
     return side == Side::Input ? devices_.GetInputDeviceName() : devices_.GetOutputDeviceName();
 }
 
-std::vector<std::string> tSpeechEnhImpl::EnumNames(Side side) {
+std::vector<std::string> tSpeechEnh::EnumNames(Side side) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::Enum%sDeviceNames()",
                           side == Side::Input ? "Input" : "Output");
     const tLockGuard state(stateLock_);
@@ -306,7 +269,7 @@ std::vector<std::string> tSpeechEnhImpl::EnumNames(Side side) {
     return names;
 }
 
-bool tSpeechEnhImpl::SwitchDevice(Side side, const std::string& name) {
+bool tSpeechEnh::SwitchDevice(Side side, const std::string& name) {
     const char* const sideName = side == Side::Input ? "Input" : "Output";
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::Set%sDeviceName(name=%s)",
@@ -341,7 +304,7 @@ bool tSpeechEnhImpl::SwitchDevice(Side side, const std::string& name) {
     return result == 0;
 }
 
-int32_t tSpeechEnhImpl::SelectDevice(Side side, const std::string& name) {
+int32_t tSpeechEnh::SelectDevice(Side side, const std::string& name) {
     const int32_t result = side == Side::Input ? devices_.SetInputDeviceName(name.c_str())
                                                : devices_.SetOutputDeviceName(name.c_str());
     if (result == 0) UpdateDeviceRates();
@@ -349,7 +312,7 @@ int32_t tSpeechEnhImpl::SelectDevice(Side side, const std::string& name) {
 }
 
 // The audio thread doesn't run.
-bool tSpeechEnhImpl::UpdateDeviceRates() {
+bool tSpeechEnh::UpdateDeviceRates() {
     uint32_t capture = 0;
     uint32_t playback = 0;
     if (devices_.GetDeviceMaxRates(capture, playback) != 0) {
@@ -366,24 +329,20 @@ bool tSpeechEnhImpl::UpdateDeviceRates() {
     }
     log_.SetError(0);
     duplex_.AdaptToDevices();
-    SetDeviceRates(GetSampleRateCode(capture), GetSampleRateCode(playback));
+    captureRate_ = GetSampleRateCode(capture);
+    playbackRate_ = GetSampleRateCode(playback);
+    mixer_.SetDeviceRate(playbackRate_);
+    path_.SetDeviceRates(captureRate_, playbackRate_, devices_.IsOutputUsbOrBluetooth());
     return true;
 }
 
-void tSpeechEnhImpl::SetDeviceRates(uint32_t capture, uint32_t playback) {
-    captureRate_ = capture;
-    playbackRate_ = playback;
-    mixer_.SetDeviceRate(playback);
-    path_.SetDeviceRates(capture, playback, devices_.IsOutputUsbOrBluetooth());
-}
-
-void tSpeechEnhImpl::OnDefaultDeviceChange() {
+void tSpeechEnh::OnDefaultDeviceChange() {
     const tLogScope scope(&log_, kLogWarnings, "tAudioThread::OnDefaultDeviceChange()");
     OnDeviceListChange();
 }
 
 // Selecting the same names again resolves them anew: the default device may be another one now.
-void tSpeechEnhImpl::OnDeviceListChange() {
+void tSpeechEnh::OnDeviceListChange() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tAudioThread::OnDeviceListChange()");
     const tLockGuard state(stateLock_);
@@ -393,17 +352,7 @@ void tSpeechEnhImpl::OnDeviceListChange() {
     if (wanted_) log_.SetError(StartThread());
 }
 
-std::string tSpeechEnhImpl::GetDefaultInputDeviceName() {
-    log_.SetError(0);
-    return devices_.CheckDefaultInputDevice();
-}
-
-std::string tSpeechEnhImpl::GetDefaultOutputDeviceName() {
-    log_.SetError(0);
-    return devices_.CheckDefaultOutputDevice();
-}
-
-int32_t tSpeechEnhImpl::GetDeviceCapabilities(uint32_t& flags) {
+int32_t tSpeechEnh::GetDeviceCapabilities(uint32_t& flags) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::GetDeviceCapabilities()");
     const tLockGuard state(stateLock_);
     const int32_t result = devices_.GetDeviceCapabilities(flags);
@@ -412,24 +361,19 @@ int32_t tSpeechEnhImpl::GetDeviceCapabilities(uint32_t& flags) {
     return result;
 }
 
-uint16_t tSpeechEnhImpl::GetMicLevel() {
+uint16_t tSpeechEnh::GetMicLevel() {
     log_.SetError(0);
     if (!devices_.IsCaptureOpen() || !path_.IsListening()) return 0;
     return path_.GetLevels().outputPeak;
 }
 
-uint16_t tSpeechEnhImpl::GetSpeakerLevel() {
+uint16_t tSpeechEnh::GetSpeakerLevel() {
     log_.SetError(0);
     if (!devices_.IsRenderOpen()) return 0;
     return path_.GetLevels().farEndPeak;
 }
 
-uint16_t tSpeechEnhImpl::GetMicGain() {
-    log_.SetError(0);
-    return devices_.GetMicGain();
-}
-
-bool tSpeechEnhImpl::SetMicGain(uint16_t gain) {
+void tSpeechEnh::SetMicGain(uint16_t gain) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetMicGain(Gain=%d)", gain);
     const tLockGuard state(stateLock_);
     log_.SetError(0);
@@ -437,123 +381,69 @@ bool tSpeechEnhImpl::SetMicGain(uint16_t gain) {
         gain = path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckMicGain(gain); });
     }
     path_.SetMicGain(gain);
-    return true;
 }
 
-uint16_t tSpeechEnhImpl::GetSpeakerGain() {
-    log_.SetError(0);
-    return devices_.GetSpeakerGain();
-}
-
-bool tSpeechEnhImpl::SetSpeakerGain(uint16_t gain) {
+void tSpeechEnh::SetSpeakerGain(uint16_t gain) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetSpeakerGain(Gain=%d)", gain);
     const tLockGuard state(stateLock_);
     log_.SetError(0);
     devices_.SetSpeakerGain(
         path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckSpkGain(gain); }));
-    return true;
 }
 
-bool tSpeechEnhImpl::GetSpeakerMute() {
-    log_.SetError(0);
-    return devices_.GetSpeakerMute();
-}
-
-bool tSpeechEnhImpl::SetSpeakerMute(bool mute) {
+void tSpeechEnh::SetSpeakerMute(bool mute) {
     const tLogScope scope(&log_, kLogWarnings, "tiSpeechEnhControl::SetSpeakerMute(IsMute=%d)",
                           mute);
     log_.SetError(0);
     devices_.SetSpeakerMute(mute);
-    return true;
 }
 
-bool tSpeechEnhImpl::SetClippingGain(uint16_t gain) {
-    const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetClippingGain(Gain=%d)", gain);
-    log_.SetError(0);
-    clippingGain_ = gain;
-    return true;
-}
-
-std::vector<uint32_t> tSpeechEnhImpl::EnumAudioInterfaceTypes() {
+std::vector<uint32_t> tSpeechEnh::EnumAudioInterfaceTypes() {
     return {kWaveInterface};
 }
 
-const char* tSpeechEnhImpl::GetAudioInterfaceTypeName(uint32_t type) {
-    return type == kWaveInterface ? "Wave API" : nullptr;
-}
-
-bool tSpeechEnhImpl::GetAudioInterfaceType(uint32_t& type) {
-    type = devices_.GetInterfaceType();
-    return true;
-}
-
-int32_t tSpeechEnhImpl::SetAudioInterfaceType(uint32_t type) {
+int32_t tSpeechEnh::SetAudioInterfaceType(uint32_t type) {
     if (type == devices_.GetInterfaceType()) return 0;
     const tLogScope scope(&log_, kLogWarnings,
                           "tAudioThread::SetAudioInterfaceType(Type=%u) (is not supported)", type);
     return kErrorParameter;
 }
 
-bool tSpeechEnhImpl::SetAudioDeviceSampleRate(uint32_t rateCode) {
-    const tLockGuard control(controlLock_);
-    const tLogScope scope(&log_, kLogWarnings, "tAudioThread::SetAudioDeviceSampleRate(Rate=%u)",
-                          GetSampleRateHz(rateCode));
-    const uint32_t rateX10 = GetSampleRateX10(rateCode);
-    if (rateX10 == 0 || rateX10 % 1000 != 0) {  // 10 ms must be whole samples
-        log_.SetError(kErrorParameter);
-        return false;
-    }
-    const tLockGuard state(stateLock_);
-    if (wanted_) StopThread();
-    SetDeviceRates(rateCode, rateCode);
-    const int32_t result = wanted_ ? StartThread() : 0;
-    log_.SetError(result);
-    return result == 0;
-}
-
-uint32_t tSpeechEnhImpl::GetRecordingLine() {
+uint32_t tSpeechEnh::GetRecordingLine() {
     const tLockGuard state(stateLock_);
     return devices_.GetRecordingLine();
 }
 
-bool tSpeechEnhImpl::SetRecordingLine(uint32_t line) {
+bool tSpeechEnh::SetRecordingLine(uint32_t line) {
     const tLockGuard state(stateLock_);
     return devices_.SetRecordingLine(line);
 }
 
-bool tSpeechEnhImpl::GetStereoMixMode(bool& active) {
+bool tSpeechEnh::GetStereoMixMode(bool& active) {
     const tLockGuard state(stateLock_);
     return devices_.GetStereoMixMode(active);
 }
 
-bool tSpeechEnhImpl::SetStereoMixMode(bool on) {
+bool tSpeechEnh::SetStereoMixMode(bool on) {
     const tLockGuard state(stateLock_);
     return devices_.SetStereoMixMode(on);
 }
 
-bool tSpeechEnhImpl::GetAdvControlName(uint32_t side, uint32_t index, std::string& name) {
+bool tSpeechEnh::GetAdvControlName(uint32_t side, uint32_t index, std::string& name) {
     char buffer[256] = "";
     if (!devices_.GetAdvControlName(side, index, buffer, sizeof buffer)) return false;
     name = buffer;
     return true;
 }
 
-bool tSpeechEnhImpl::GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) {
-    return devices_.GetAdvControlValue(side, index, &value);
-}
-
-bool tSpeechEnhImpl::SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) {
-    return devices_.SetAdvControlValue(side, index, value);
-}
-
-bool tSpeechEnhImpl::IsMicrophoneOpen() {
+bool tSpeechEnh::IsMicrophoneOpen() {
     const tLockGuard control(controlLock_);
     const bool isLost = wanted_ && !thread_.IsRunning();
     return isLost ? captureMode_ != CaptureMode::None : devices_.IsCaptureOpen();
 }
 
 // Both pause the thread. Opening restarts the speaker too: its buffers pair with the microphone's.
-bool tSpeechEnhImpl::MicOpen() {
+bool tSpeechEnh::MicOpen() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicOpen()");
     const tLockGuard state(stateLock_);
@@ -572,7 +462,7 @@ bool tSpeechEnhImpl::MicOpen() {
     return opened;
 }
 
-void tSpeechEnhImpl::MicClose() {
+void tSpeechEnh::MicClose() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicClose()");
     const tLockGuard state(stateLock_);
@@ -586,13 +476,13 @@ void tSpeechEnhImpl::MicClose() {
     if (wanted_) thread_.Start();
 }
 
-void tSpeechEnhImpl::GetMicBoost(bool& on, bool& off) {
+void tSpeechEnh::GetMicBoost(bool& on, bool& off) {
     const tLockGuard state(stateLock_);
     on = boost_.WantsOn();
     off = boost_.WantsOff();
 }
 
-bool tSpeechEnhImpl::SetMicBoost(bool on, bool off) {
+bool tSpeechEnh::SetMicBoost(bool on, bool off) {
     if (on && off) return false;
     const tLockGuard state(stateLock_);
     if (on == boost_.WantsOn() && off == boost_.WantsOff()) return true;

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "audio/assistant_listener.h"
+#include "audio/mic_detect_results.h"
+#include "audiodev/audio_interface.h"
+#include "base/log.h"
+#include "platform/thread.h"
+#include "zelaudiolib.h"
+
+class tSpeechEnh;
+
+// Finds the input device on which somebody can be heard: listens to each of them at full gain,
+// under every combination of its switches. Started, stopped and asked by one thread at a time,
+// under no lock of the audio side.
+class tMicAutoDetect final : private tThread {
+public:
+    tMicAutoDetect(tSpeechEnh& audio, AudioBackend& backend, AudioInterface& devices, tLog& log);
+    ~tMicAutoDetect() override { tThread::Stop(); }
+
+    // False, with an error in the log, while anybody uses the devices or when there are none.
+    bool Start(tAssistantListener listener);
+    // When it returns, all settings are as they were.
+    void Stop() { tThread::Stop(); }
+    bool IsRunning() const { return running_; }
+
+    // These speak of nothing while it runs. The name is valid until the next start; null when
+    // nobody was heard.
+    const char* GetResultDeviceName() const;
+    uint32_t GetResultLine() const;  // 1 microphone, 2 line in
+    // How the switches stood when it was loudest, from switch `start` on. Returns how many were
+    // written, or how many there are when `out` is empty.
+    uint32_t GetResults(std::span<tZelInputState> out, uint32_t start) const;
+    // Selects what was found.
+    bool ApplyResult();
+
+private:
+    void ThreadProc() override;
+    void MeasureAll();
+    void MeasureDevice(tMicDetectEntry& entry);
+    void MeasureMicrophone(tMicDetectEntry& entry, PcmStream& stream);
+    uint32_t MeasureAtFullGain(PcmStream& stream);
+    uint32_t MeasureLevel(PcmStream& stream);
+    void SetSwitchMask(uint32_t count, uint32_t mask);
+    void FinishStep();
+    void ReportProgress();
+    const tMicDetectEntry* GetResult() const;
+
+    tSpeechEnh& audio_;
+    AudioBackend& backend_;
+    AudioInterface& devices_;
+    tLog& log_;
+    tAssistantListener listener_;
+    std::atomic<bool> running_{false};
+
+    std::vector<tMicDetectEntry> entries_;
+    tMicDetectChoice choice_;
+
+    uint32_t steps_ = 0;
+    uint32_t stepsDone_ = 0;
+    uint32_t subSteps_ = 0;
+    uint32_t subStepsDone_ = 0;
+};

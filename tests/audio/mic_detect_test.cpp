@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include "audio/mic_detect_results.h"
+
+TEST(MicDetect, ChoosesWhereSomebodySeemsToBe) {
+    using Entries = std::vector<tMicDetectEntry>;
+    const tMicDetectEntry list{.name = "Default"};
+    const tMicDetectEntry silent{.name = "silent"};
+    const tMicDetectEntry hum{.name = "hum", .micLevel = 15000};
+    const tMicDetectEntry usb{.name = "usb", .micLevel = 400, .usbOrBluetooth = true};
+    const tMicDetectEntry loud{.name = "loud", .micLevel = 90000, .lineInLevel = 80000};
+    const tMicDetectEntry line{.name = "line", .micLevel = 10, .lineInLevel = 95000};
+    const tMicDetectEntry edge{.name = "edge", .micLevel = 20000};
+    const struct {
+        const char* name;
+        Entries entries;
+        const char* preferred;
+        int index;
+        bool isMicrophone = true;
+    } cases[] = {
+        {"the default device when it is alive", {list, loud, usb, line}, "usb", 0},
+        {"the loudest when it is not", {list, silent, loud, usb}, "silent", 2},
+        {"line in", {list, silent, line, loud}, "silent", 2, false},
+        {"a quiet USB microphone beside a humming jack", {list, hum, usb}, "hum", 2},
+        {"just loud enough, but not to be preferred", {list, edge, loud}, "edge", 2},
+        {"just loud enough", {list, silent, edge}, "silent", 2},
+        {"nobody", {list, silent, hum}, "hum", -1},
+        {"an unknown default device", {list, loud}, "gone", 1},
+    };
+    for (const auto& c : cases) {
+        Entries entries = c.entries;
+        const tMicDetectChoice choice = ChooseMicrophone(entries, c.preferred);
+        EXPECT_EQ(choice.index, c.index) << c.name;
+        EXPECT_EQ(choice.isMicrophone, c.isMicrophone) << c.name;
+        EXPECT_EQ(entries[0].name, "Default");
+    }
+}
