@@ -3,6 +3,7 @@
 
 #include "base/big_endian.h"
 #include "engine/client_kit.h"
+#include "engine/flood.h"
 #include "engine/video_kit.h"
 #include "engine/wire.h"
 #include "rtp/fec_code.h"
@@ -138,6 +139,25 @@ TEST_F(BuiltInCall, ShowsAllPicturesInTime) {
     EXPECT_EQ(statistics.width, 352u);
     EXPECT_EQ(statistics.lost, 0u);
     EXPECT_GE(statistics.pictures, seen.pictures);
+}
+
+TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
+    const Flood flood(ZelVideoPushMediaPacket, b_.channel, 35);
+    Sleep(1000);
+    screen_.Forget();
+    const uint32_t before = camera_.Count();
+    const double slowest = SlowestMs(
+        [&] {
+            tZelVideoStatistics statistics{};
+            ZelVideoGetIncomingStatistics(b_.channel, screen_.Get().participant, &statistics);
+        },
+        3000);
+    const uint32_t taken = camera_.Count() - before;
+    EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 9 / 10 : 1u);
+    if (kKeepsUp) {
+        EXPECT_LT(slowest, 50);
+    }
+    std::printf("DBG %f %u %u\n", slowest, screen_.Get().pictures, taken);
 }
 
 TEST_F(BuiltInCall, StopsForMuteAndHoldAndGoesOnWithinASecond) {
