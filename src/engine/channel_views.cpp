@@ -25,6 +25,7 @@ void tChannelViews::Update() {
     }
     for (auto& participant : joined) Add(std::move(participant));
     for (const uint32_t participant : left) Remove(participant);
+    PlaceDefault();  // somebody may have begun to send
 }
 
 void tChannelViews::Add(std::shared_ptr<tParticipantSink> participant) {
@@ -33,7 +34,6 @@ void tChannelViews::Add(std::shared_ptr<tParticipantSink> participant) {
     view.hook = std::make_unique<tVideoDataHook>(hooks_, id, formatChanged_);
     view.participant = std::move(participant);
     view.participant->AddListener(view.hook.get());
-    PlaceDefault();
 }
 
 void tChannelViews::Remove(uint32_t participant) {
@@ -44,7 +44,6 @@ void tChannelViews::Remove(uint32_t participant) {
     found->second.participant->RemoveListener(found->second.hook.get());
     views_.erase(found);
     forget_(participant);
-    PlaceDefault();
 }
 
 void tChannelViews::Clear() {
@@ -57,7 +56,7 @@ void tChannelViews::Clear() {
 uint32_t tChannelViews::PlaceDefault() {
     if (!default_ || defaultHolder_ != 0) return ZEL_OK;
     for (auto& [id, view] : views_) {
-        if (view.target) continue;
+        if (view.target || !view.participant->IsHeard()) continue;
         const uint32_t result = Show(view, &*default_);
         if (result == ZEL_OK) defaultHolder_ = id;
         return result;

@@ -60,13 +60,6 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
                         id_, event, duration, state);
           Report(event, state);
       }),
-      tones_(
-          [this](uint32_t event, uint32_t duration) {
-              LogPrintfSafe(&context_.log, kLogFull, "In-Band DTMF: Part %u; Event=%u; Duration=%u",
-                            id_, event, duration);
-              Report(event, kDtmfInBand | (duration ? kDtmfEnded : kDtmfBegan));
-          },
-          context.suppressInBand),
       params_(defaults),
       clockRef_(std::make_shared<tCallbackRef>([this](tClockInfo& info) {
           info = {decodedTimestamp_, 8000, false, 0};
@@ -83,6 +76,15 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
 // With the first packet: many sources never send one. From here on the audio thread calls.
 void tDecoderParticipant::OpenOutput() {
     heard_ = true;
+    {
+        const tLockGuard guard(lock_);
+        const auto onTone = [this](uint32_t event, uint32_t duration) {
+            LogPrintfSafe(&context_.log, kLogFull, "In-Band DTMF: Part %u; Event=%u; Duration=%u",
+                          id_, event, duration);
+            Report(event, kDtmfInBand | (duration ? kDtmfEnded : kDtmfBegan));
+        };
+        tones_.emplace(onTone, context_.suppressInBand);
+    }
     if (!context_.io) return;
     IO io = MixerParams(params_);
     io.mask = IO::kRate | IO::kChannelId | IO::kMixGroup | IO::kMixTag | IO::kMuteSpk | IO::kGain |
@@ -137,7 +139,7 @@ uint32_t tDecoderParticipant::GetAudio(std::span<int16_t> out, uint32_t& rateCod
         rateCode = playout_.RateCode();
         if (samples > 0) {
             out = out.first(samples);
-            if (context_.detectInBand) tones_.Process(rateCode, out);
+            if (context_.detectInBand) tones_->Process(rateCode, out);
         } else {
             std::ranges::fill(out, int16_t{0});
         }
@@ -234,10 +236,10 @@ void tDecoderParticipant::CheckDTMFTimeout() {
 
 void tDecoderParticipant::ResetInBandDetector() {
     tLockGuard guard(lock_);
-    tones_.Reset();
+    if (tones_) tones_->Reset();
 }
 
 void tDecoderParticipant::SetInBandSuppress(bool on) {
     tLockGuard guard(lock_);
-    tones_.SetSuppress(on);
+    if (tones_) tones_->SetSuppress(on);
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "base/log.h"
@@ -79,7 +80,7 @@ private:
     mutable tLock lock_{LockRank::Participant, "decoder participant"};
     tParticipantPlayout playout_;
     tTelephoneEventReceiver keys_;
-    tInBandDtmfDetector tones_;
+    std::optional<tInBandDtmfDetector> tones_;  // from the first packet on
     tParticipantParams params_;
     std::atomic<uint32_t> decodedTimestamp_{0};
     const std::shared_ptr<tCallbackRef> clockRef_;

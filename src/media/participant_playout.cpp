@@ -156,7 +156,8 @@ void tParticipantPlayout::UpdateDelays() {
 
 void tParticipantPlayout::AdaptRate(size_t wanted) {
     if (!IsAdaptive() || !decoder_) return;
-    if (!adapter_) adapter_.emplace(GetSampleRateHz(decoder_->RateCode()));
+    if (!adapter_)
+        adapter_ = std::make_unique<tPlayoutRateAdapter>(GetSampleRateHz(decoder_->RateCode()));
 
     const uint32_t span = jitter_.IsEmpty() ? 0 : jitter_.Span() + frameTicks_;
     if (span >= kMaxQueueSpan) {

@@ -96,7 +96,7 @@ private:
     std::vector<int16_t> output_;
     size_t outputPosition_ = 0;
     size_t outputCount_ = 0;
-    std::optional<tPlayoutRateAdapter> adapter_;
+    std::unique_ptr<tPlayoutRateAdapter> adapter_;  // large, and many sources never play
 
     uint32_t mode_ = 1;
     bool adaptive_ = true;

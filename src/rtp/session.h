@@ -269,7 +269,7 @@ private:
     bool FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const;
     void CheckSilence(uint32_t now);
     void CheckRates(uint32_t now);
-    void RemoveSilentPeers(uint32_t now);
+    bool RemoveSilentPeers(uint32_t now);  // false: there are more
 
     bool ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map);
     void DropRemappedAppPayloads();

@@ -9,6 +9,7 @@ namespace {
 constexpr uint32_t kReportStepMs = 500;
 constexpr uint32_t kTimeoutStepMs = 5000;
 constexpr uint32_t kRateStepMs = 2001;
+constexpr int kMostRemoved = 32;  // at once: a flood of strangers ends as a flood of farewells
 
 // A tick as its age; 0 stays "never".
 template <typename Report>
@@ -34,15 +35,12 @@ bool tSession::Process() {
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
     AgeHistory(now);
+    if (now - timeoutStepTick_ >= kTimeoutStepMs && RemoveSilentPeers(now)) timeoutStepTick_ = now;
     if (now - reportStepTick_ < kReportStepMs) return false;
     reportStepTick_ = now;
     SendDueReport(now);
     CheckSilence(now);
     CheckRates(now);
-    if (now - timeoutStepTick_ >= kTimeoutStepMs) {
-        timeoutStepTick_ = now;
-        RemoveSilentPeers(now);
-    }
     return true;
 }
 
@@ -140,13 +138,16 @@ void tSession::CheckRates(uint32_t now) {
     }
 }
 
-void tSession::RemoveSilentPeers(uint32_t now) {
+bool tSession::RemoveSilentPeers(uint32_t now) {
+    int removed = 0;
     for (auto next = peers_.begin(); next != peers_.end();) {
         const auto peer = next++;
         if (now - peer->second.lastActivity < peerTimeoutMs_) continue;
+        if (++removed > kMostRemoved) return false;
         log_.Print(kLogWarnings, "Peer Removed by Timeout|id:%08X", peer->first);
         RemovePeer(peer);
     }
+    return true;
 }
 
 void tSession::SetAlarmThresholds(const tPeerAlarmThresholds& thresholds) {

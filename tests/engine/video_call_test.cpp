@@ -157,7 +157,6 @@ TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
     if (kKeepsUp) {
         EXPECT_LT(slowest, 50);
     }
-    std::printf("DBG %f %u %u\n", slowest, screen_.Get().pictures, taken);
 }
 
 TEST_F(BuiltInCall, StopsForMuteAndHoldAndGoesOnWithinASecond) {
