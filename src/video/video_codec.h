@@ -105,7 +105,7 @@ public:
     // The packet must stay until RetrieveFrame has nothing more to give.
     virtual bool DecodeRTP(const RTP_Packet& packet) = 0;
     virtual bool RetrieveFrame(Picture& picture) = 0;
-    // None: the codec knows no key pictures.
+    // False: it shows nothing before the next key picture. None: the codec knows no such pictures.
     virtual std::optional<bool> HasKeyPicture() = 0;
 };
 

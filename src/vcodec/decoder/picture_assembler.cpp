@@ -15,6 +15,8 @@ constexpr uint8_t kSei = 6, kDelimiter = 9;  // with both parameter sets between
 
 // No picture is larger; whoever sends more never ends one.
 constexpr size_t kMostPictureBytes = 16 << 20;
+// Putting more into order would take a hostile sender's time for ours.
+constexpr size_t kMostSlices = 4096;
 
 constexpr uint8_t Type(tBytes unit) {
     return unit[0] & 0x1F;
@@ -172,7 +174,7 @@ void tPictureAssembler::Keep(tBytes unit) {
 // FFmpeg takes a first slice that comes late or twice for another picture.
 void tPictureAssembler::KeepSlice(tBytes unit) {
     const tSliceInfo info = ReadSlice(unit);
-    if (!info.picture) return;
+    if (!info.picture || slices_.size() == kMostSlices) return;
     if (info.picture->unit.empty()) {
         is_refused_ = true;
         return;

@@ -231,7 +231,10 @@ tBytes tReceivedParameterSets::TakePicture(tBytes unit) {
     in.Bits(2);
     const size_t before_groups = in.Position();
     const uint32_t groups = in.Ue() + 1;
-    if (in.Failed() || id >= pictures_.size() || sequence >= sequences_.size()) return {};
+    if (in.Failed() || !start.IsWhole() || id >= pictures_.size() ||
+        sequence >= sequences_.size()) {
+        return {};
+    }
 
     tPicture& set = pictures_[id];
     set.is_known = true;
@@ -240,8 +243,7 @@ tBytes tReceivedParameterSets::TakePicture(tBytes unit) {
     if (groups == 1) {
         KeepAsItCame(unit, set.unit);
     } else if (groups <= uint32_t(kMaxSliceGroups) &&
-               SkipSliceGroups(in, groups, sequences_[sequence].macroblocks) && !in.Failed() &&
-               start.IsWhole()) {
+               SkipSliceGroups(in, groups, sequences_[sequence].macroblocks) && !in.Failed()) {
         tRewrittenUnit rewritten(start, before_groups);
         h264e_put_ue(rewritten.Bits(), 0);
         rewritten.Copy(in.Position(), start.PayloadBits());

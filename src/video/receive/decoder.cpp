@@ -81,10 +81,16 @@ bool tDecoder::SetPostfilter(const tVideoDecoderParams& params) {
 }
 
 bool tDecoder::DecodeRTP(const RTP_Packet& packet) {
-    if (packet.payloadSize == 0) return false;
-    afterLoss_ = false;
+    const bool follows =
+        !last_ || keepState_ || packet.sequence == static_cast<uint16_t>(last_->sequence + 1);
+    if (packet.payloadSize == 0) {
+        // Belongs to no picture. A loss before it shows at the next packet.
+        if (last_ && follows) last_->sequence = packet.sequence;
+        return false;
+    }
+    afterLoss_ = !follows;
+    if (afterLoss_) hasKeyPicture_ = false;
     if (last_ && !keepState_) {
-        afterLoss_ = packet.sequence != static_cast<uint16_t>(last_->sequence + 1);
         if (packet.rtpTimestamp != last_->timestamp && !last_->endsPicture) {
             LogPrintfSafe(log_, kLogWarnings, "TvVDec [%p]: tDecoder::RetrieveFrame: Reset decoder",
                           static_cast<void*>(this));

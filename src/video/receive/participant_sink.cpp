@@ -115,7 +115,9 @@ void tParticipantSink::DecodeDuePackets() {
             if (!ShowPicture()) return;
         } else if (packet_) {
             RetrievePicture();
-            if (!pending_) FinishPacket();
+            if (pending_) continue;
+            if (!decoder_->HasKeyPicture().value_or(true)) RequestIntra();
+            FinishPacket();
         } else {
             RebuildPackets();
             if (!TakePacket()) return;
@@ -169,7 +171,7 @@ bool tParticipantSink::SetCodecType(uint32_t type) {
     tLog* const log = context_->log.get();
     decoder_ = context_->codecs.CreateDecoder(type, log);
     codecType_ = type;
-    hasKeyPictures_ = decoder_ && decoder_->HasKeyPicture();
+    hasKeyPictures_ = decoder_ && decoder_->HasKeyPicture().has_value();
     {
         const tLockGuard guard(infoLock_);
         info_.codecType = decoder_ ? type : 0;
@@ -196,7 +198,9 @@ bool tParticipantSink::Retrieve(tiVideoDecoder::Picture& picture) {
     const int64_t cpu = GetThreadCpuTicks();
     const int64_t wall = GetPerfCounter();
     if (!decoder_->RetrieveFrame(picture)) return false;
-    if (const auto monitor = tPerfMonitor::Instance()) {
+    // Key pictures are too rare and too dear to tell what the next picture costs.
+    const auto monitor = picture.key ? nullptr : tPerfMonitor::Instance();
+    if (monitor) {
         monitor->ReportDecodeFormat(this, 0);
         monitor->ReportDecodeTime(this, static_cast<uint64_t>(GetThreadCpuTicks() - cpu),
                                   static_cast<uint64_t>(GetPerfCounter() - wall));

@@ -93,8 +93,7 @@ bool tVideoRxBuffer::PushMedia(tPooledPacket packet) {
     const int32_t media = static_cast<int32_t>(Timestamp(*packet) - lastTimestamp_) / 90;
     const auto elapsed = static_cast<int32_t>(now - lastArrival_);
     if (std::abs(int64_t{elapsed} - media) > kLargestJumpMs) {
-        if (!packet->recovered) Restart();
-        return false;
+        return StartAgain(std::move(packet), now);
     }
     const int ahead = Distance(packet->sequence, highest_);
     if (std::abs(ahead) >= kWindow) return !packet->recovered && PushFar();
@@ -118,6 +117,13 @@ bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
     return Insert(std::move(packet));
 }
 
+// With the packet that shows a break in the stream: it may begin a key picture.
+bool tVideoRxBuffer::StartAgain(tPooledPacket packet, uint32_t now) {
+    if (packet->recovered) return false;
+    Restart();
+    return Start(std::move(packet), now);
+}
+
 bool tVideoRxBuffer::PushFar() {
     if (++farPackets_ == kFarPacketsOfNewStream) Restart();
     return false;
@@ -128,9 +134,7 @@ bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
     const int32_t media = static_cast<int32_t>(Timestamp(*packet) - lastTimestamp_);
     const bool tooFar = static_cast<uint16_t>(packet->sequence - taken_) > kQueue;
     if (tooFar || (hole && media > static_cast<int32_t>(kLongestHole))) {
-        if (packet->recovered) return false;
-        Restart();
-        return Start(std::move(packet), now);
+        return StartAgain(std::move(packet), now);
     }
     highest_ = packet->sequence;
     lastArrival_ = now;

@@ -77,6 +77,7 @@ private:
 
     bool IsOfOldStream(const RTP_Packet& packet, uint32_t now);
     bool Start(tPooledPacket packet, uint32_t now);
+    bool StartAgain(tPooledPacket packet, uint32_t now);
     bool PushAhead(tPooledPacket packet, uint32_t now);
     bool PushLate(tPooledPacket packet, uint32_t now);
     bool PushFar();

@@ -27,11 +27,6 @@ const tPictureExchange::Item* tPictureExchange::Take() {
     return &items_[read_];
 }
 
-bool tPictureExchange::IsWaiting() const {
-    const tLockGuard guard(lock_);
-    return isWaiting_;
-}
-
 void tPictureExchange::Drop() {
     const tLockGuard guard(lock_);
     isWaiting_ = false;

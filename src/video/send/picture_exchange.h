@@ -24,11 +24,10 @@ public:
     // The other thread. Null when nothing is new; valid until the next call.
     const Item* Take();
 
-    bool IsWaiting() const;
     void Drop();  // what waits
 
 private:
-    mutable tLock lock_{LockRank::VideoBuffers, "waiting picture"};
+    tLock lock_{LockRank::VideoBuffers, "waiting picture"};
     std::array<Item, 3> items_;
     // Places in items_. Only the middle one changes hands, under the lock.
     size_t written_ = 0;

@@ -103,6 +103,44 @@ TEST(VideoDecoder, ShowsNothingDamaged) {
     EXPECT_EQ(PicturesWithout(3, true), untilKey);
 }
 
+// What other senders do, and no loss.
+TEST(VideoDecoder, PlaysOnOrAsksForAKeyPicture) {
+    enum class Habit { FillsTheLineWithEmptyPackets, ForgetsAMarker };
+    for (const Habit habit : {Habit::FillsTheLineWithEmptyPackets, Habit::ForgetsAMarker}) {
+        ManualClock clock;
+        tQLDecoderImpl decoder({}, clock);
+        const auto participant = decoder.RegisterParticipant(7);
+        uint16_t sequence = 65500;
+        for (const Sent& sent : Encode()) {
+            RTP_Packet packet = sent.packet;
+            packet.codecType = CT_VIDEO_H264;
+            packet.source = 7;
+            packet.mediaTimestamp = packet.rtpTimestamp;
+            packet.sequence = sequence++;
+            if (habit == Habit::ForgetsAMarker && sent.picture == 5) packet.marker = 0;
+            EXPECT_TRUE(decoder.PushMediaPacket(packet));
+            if (!sent.packet.marker) continue;
+            if (habit == Habit::FillsTheLineWithEmptyPackets) {
+                packet.payloadSize = packet.marker = 0;
+                packet.sequence = sequence++;
+                EXPECT_TRUE(decoder.PushMediaPacket(packet));
+            }
+            clock.Advance(40);
+            decoder.ProcessDecode();
+            if (sent.picture == kSecondKey - 1) {
+                clock.Advance(200);
+                decoder.ProcessDecode();
+                EXPECT_EQ(participant->GetInfo().needsIntra, habit == Habit::ForgetsAMarker);
+            }
+        }
+        clock.Advance(200);
+        decoder.ProcessDecode();
+        EXPECT_FALSE(participant->GetInfo().needsIntra);
+        EXPECT_EQ(participant->GetStatistics().totals.pictures,
+                  uint32_t(habit == Habit::ForgetsAMarker ? kPictures - 3 : kPictures));
+    }
+}
+
 TEST(VideoDecoder, PlaysThroughAChannel) {
     struct Screen : tiFrameListener {
         void OnFrameSourceParamsChanged(uint32_t, const tFrameSourceParams& params) override {

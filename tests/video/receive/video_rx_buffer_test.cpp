@@ -128,8 +128,10 @@ TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
     {
         Buffer b;  // other times
         started(b);
-        EXPECT_FALSE(b.Push(1005, 1004 * 1800 + 4000 * 90));
+        for (const uint16_t sequence : {1005, 1006, 1007})
+            EXPECT_TRUE(b.Push(sequence, 1004 * 1800 + 4000 * 90));
         EXPECT_TRUE(b.buffer.TakeRestarted());
+        EXPECT_THAT(b.Run(200), ElementsAre(1005, 1006, 1007));
     }
 }
 
