@@ -195,10 +195,7 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
             const tLockGuard session(session_.GetLock());
             engine_.GetArs().Process(now, handle_);
         }
-        if (now - lastRequest >= kKeyRequestMs) {
-            lastRequest = now;
-            RequestMissingKeyPictures();
-        }
+        if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures()) lastRequest = now;
         if (now - lastSync >= kSyncMs) {
             lastSync = now;
             FollowVoices();
@@ -207,13 +204,14 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
 }
 
 // One request reaches all participants.
-void tChannelVideo::RequestMissingKeyPictures() {
+bool tChannelVideo::RequestMissingKeyPictures() {
     for (const uint32_t id : decoder_->GetParticipantList()) {
         const auto participant = decoder_->GetParticipant(id);
         if (!participant || !participant->GetInfo().needsIntra) continue;
         session_.SendIntraRequest();
-        return;
+        return true;
     }
+    return false;
 }
 
 void tChannelVideo::AddParticipant(uint32_t id) {

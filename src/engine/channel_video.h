@@ -109,7 +109,7 @@ private:
     void ForgetLosses();  // of a pause that this end made
 
     void DecodeThreadProc(Event& stop);
-    void RequestMissingKeyPictures();
+    bool RequestMissingKeyPictures();  // false: none is missing
     void FollowVoices();  // so that lips and words go together
     // By how many ms the picture of a person runs ahead of the voice; none while that isn't known.
     std::optional<int32_t> GetLead(tParticipantSink& participant, tMediaChannel& voices);

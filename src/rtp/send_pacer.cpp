@@ -6,6 +6,7 @@ namespace {
 
 constexpr uint32_t kHistoryMs = 1000;
 constexpr uint32_t kMinimumSpanMs = 500;
+constexpr uint32_t kLongestWaitMs = 200;
 constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
 
 }  // namespace
@@ -59,7 +60,10 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
         return true;
     }
     const uint64_t allowance = (now - lastRelease_) * rate / 8000;
-    if (allowance < credit_) return false;
+    if (allowance < credit_) {
+        if (now - lastRelease_ < kLongestWaitMs) return false;
+        credit_ = 0;  // of a time when the rate was higher
+    }
     credit_ += waiting->bytes;
     if (credit_ >= allowance) {
         credit_ -= allowance;

@@ -2,50 +2,18 @@
 #include <gtest/gtest.h>
 
 #include <functional>
-#include <map>
-#include <random>
 
 #include "ars/ars_coordinator.h"
 #include "ars/ars_feedback.h"
+#include "support/line.h"
 #include "video/send/encoder_rate_mode.h"
 #include "video/video_end.h"
 
 namespace {
 
-// A line that takes so many bits a second. What waits longer than its queue is lost.
-class Line {
-public:
-    uint32_t capacity = 1'000'000;  // with the headers
-    uint32_t queueMs = 1000;
-    double loss = 0;
-    uint32_t jitterMs = 0;
-
-    void Send(Bytes datagram, bool rtcp, uint32_t now) {
-        constexpr uint32_t kHeaders = 28;
-        constexpr uint32_t kDelayMs = 20;
-        const double start = std::max(free_, double(now));
-        if (start - now > queueMs || chance_(random_) < loss) return;
-        free_ = start + double(datagram.size() + kHeaders) * 8000 / capacity;
-        const uint32_t arrival = uint32_t(free_ + kDelayMs + chance_(random_) * jitterMs);
-        underway_.emplace(arrival, Datagram{rtcp, std::move(datagram)});
-    }
-    template <class Take>
-    void Deliver(uint32_t now, Take take) {
-        while (!underway_.empty() && underway_.begin()->first <= now) {
-            Datagram datagram = std::move(underway_.extract(underway_.begin()).mapped());
-            take(datagram.rtcp, datagram.bytes);
-        }
-    }
-
-private:
-    struct Datagram {
-        bool rtcp;
-        Bytes bytes;
-    };
-    double free_ = 0;
-    std::multimap<uint32_t, Datagram> underway_;  // by arrival
-    std::mt19937 random_{5};
-    std::uniform_real_distribution<double> chance_{0, 1};
+struct Datagram {
+    bool rtcp;
+    Bytes bytes;
 };
 
 // An end whose rate is adapted, as a channel does it.
@@ -64,7 +32,7 @@ public:
     uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
 
     // What the channel's threads do in a millisecond.
-    void Step(Line& out, uint32_t now) {
+    void Step(Line<Datagram>& out, uint32_t now) {
         while (queue.PopMediaPacket(sender_) == tOutgoingQueue::kSent) {
         }
         net.session.Process();
@@ -73,14 +41,14 @@ public:
             ars_.Process(clock_.TickMs(), handle_);
         }
         if (now % 300 == 0) RequestMissingKeyPictures();
-        for (Bytes& bytes : std::exchange(net.rtp, {})) out.Send(std::move(bytes), false, now);
-        for (Bytes& bytes : std::exchange(net.rtcp, {})) out.Send(std::move(bytes), true, now);
+        for (Bytes& bytes : std::exchange(net.rtp, {})) Send(out, {false, std::move(bytes)}, now);
+        for (Bytes& bytes : std::exchange(net.rtcp, {})) Send(out, {true, std::move(bytes)}, now);
     }
-    void Receive(bool rtcp, Bytes& bytes) {
-        if (rtcp) {
-            net.session.ReceiveRtcp(other_, bytes);
+    void Receive(Datagram& datagram) {
+        if (datagram.rtcp) {
+            net.session.ReceiveRtcp(other_, datagram.bytes);
         } else {
-            net.session.ReceiveRtp(other_, bytes);
+            net.session.ReceiveRtp(other_, datagram.bytes);
         }
     }
 
@@ -114,6 +82,11 @@ private:
         }
         AdaptedEnd& end;
     };
+
+    static void Send(Line<Datagram>& line, Datagram datagram, uint32_t now) {
+        const size_t bytes = datagram.bytes.size();
+        line.Send(std::move(datagram), bytes, now);
+    }
 
     void OnPacketsTaken(std::span<const RTP_Packet> packets) override {
         for (const RTP_Packet& packet : packets) {
@@ -158,7 +131,10 @@ private:
 
 class AdaptedCall : public testing::Test {
 protected:
-    AdaptedCall() { near_.encoder.SetFrameSource(&camera_); }
+    AdaptedCall() {
+        there_.capacity = back_.capacity = 1'000'000;
+        near_.encoder.SetFrameSource(&camera_);
+    }
     ~AdaptedCall() override { near_.encoder.SetFrameSource(nullptr); }
 
     void Run(uint32_t seconds) {
@@ -169,8 +145,8 @@ protected:
             }
             near_.Step(there_, now_);
             far_.Step(back_, now_);
-            there_.Deliver(now_, [&](bool rtcp, Bytes& bytes) { far_.Receive(rtcp, bytes); });
-            back_.Deliver(now_, [&](bool rtcp, Bytes& bytes) { near_.Receive(rtcp, bytes); });
+            there_.Deliver(now_, [&](Datagram& datagram) { far_.Receive(datagram); });
+            back_.Deliver(now_, [&](Datagram& datagram) { near_.Receive(datagram); });
             if (far_.shown.size() != shown_) {
                 shown_ = far_.shown.size();
                 freeze_ = std::max(freeze_, now_ - lastShown_);
@@ -183,7 +159,7 @@ protected:
     ManualClock clock_;
     NumberedCamera camera_;
     AdaptedEnd near_{clock_, 1}, far_{clock_, 2};
-    Line there_, back_;
+    Line<Datagram> there_, back_;
     uint32_t now_ = 0;
     size_t shown_ = 0;
     uint32_t lastShown_ = 0, freeze_ = 0;
