@@ -161,12 +161,10 @@ uint32_t tChannelVideo::SetHold(bool hold) {
 }
 
 void tChannelVideo::RaiseWantedSize(tZelSize& size) {
-    const tLockGuard guard(channel_.GetLock());
     if (size.width <= configured_.width && size.height <= configured_.height) size = configured_;
 }
 
 void tChannelVideo::OnVideoSourceChanged(const tZelSize& size) {
-    const tLockGuard guard(channel_.GetLock());
     if (!encoder_ || configured_.width != 0) return;
     encoder_->PostParams(
         {.codec = {.codedSize = tVideoCodecParams::Size{size.width, size.height}}});

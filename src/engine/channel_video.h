@@ -47,7 +47,7 @@ public:
     std::shared_ptr<tParticipantSink> GetParticipant(uint32_t id);
     std::vector<uint32_t> GetParticipantList();
 
-    // The camera's side. Without the channel's lock.
+    // The camera's side.
     void RaiseWantedSize(tZelSize& size);  // to what this channel was told to send
     void OnVideoSourceChanged(const tZelSize& size);
 
@@ -116,6 +116,7 @@ private:
     void ForgetParticipant(uint32_t id);
 
     void ApplyDecodeSettings(tParticipantSink& participant, const tZelDecodeSettings& settings);
+    uint32_t ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderParams& params);
     bool RemoveClientCodec(const char* name, tZelVideoCodec* record);
 
     tMediaEngine& engine_;

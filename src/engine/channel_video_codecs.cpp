@@ -13,8 +13,6 @@
 namespace {
 
 constexpr uint32_t kFirstClientCodec = 0x48000;
-constexpr uint8_t kMaxFecData = 15;
-constexpr uint8_t kMaxFecParity = 8;
 
 // While rate control has the encoder, the client only chooses these.
 tQLEncoderParams WithoutRates(const tQLEncoderParams& all) {
@@ -52,51 +50,51 @@ uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
         encoder.height, double{encoder.frame_rate}, encoder.key_interval, encoder.bit_rate,
         encoder.fec_data, encoder.fec_parity, encoder.fec_interleave ? ",i" : "", encoder.flags,
         encoder.flag_mask);
-    bool resized = false;
-    {
-        const tLockGuard guard(channel_.GetLock());
-        tQLEncoderParams params;
-        uint32_t codecType = encoder_->GetParams().codecType.value_or(0);
-        if (encoder.codec) {
-            const auto codec = encoder_->GetCodecManager().FindCodecByName(encoder.codec);
-            if (!codec) {
-                log_.Print(kLogErrors, "tMediaChannel::SetEncoder: Invalid codec: %s",
-                           encoder.codec);
-                return ZEL_FAILED;
-            }
-            if (ars_.enable && codec->codecType != codecType) return ZEL_FAILED;
-            codecType = codec->codecType;
-            params.codecType = codecType;
-        }
-        if (encoder.payload_type != 0 && codecType != 0 &&
-            !channel_.AssignPayloadType(codecType, encoder.payload_type)) {
-            log_.Print(kLogErrors, "Can't set payload (%u) for codec (%X)", encoder.payload_type,
-                       codecType);
-            return ZEL_FAILED;
-        }
-        params.codec = VideoParamsToMasked(encoder);
-        if (encoder.fec_data <= kMaxFecData && encoder.fec_parity <= kMaxFecParity) {
-            params.fec = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
-        }
-        if (ars_.enable)
-            params = WithoutRates(params);
-        else
-            params.pixelPercent = 100;
-        if (!encoder_->SetParams(params)) {
-            log_.Print(kLogErrors, "Can't set encoder params");
-            return ZEL_FAILED;
-        }
-        resized = params.codec.codedSize.has_value();
-        if (resized) configured_ = {encoder.width, encoder.height};
-        if (ars_.enable) {
-            TellRateRanges();
-            const tLockGuard session(session_.GetLock());
-            engine_.GetArs().OnEncoderChanged(Clock::System().TickMs(), handle_);
-        }
+    // The channel's lock would make received packets wait for the picture that is being coded.
+    tQLEncoderParams params;
+    if (const uint32_t result = ChooseCodec(encoder, params)) return result;
+    params.codec = VideoParamsToMasked(encoder);
+    if (encoder.fec_data <= tFecScheme::kMaxData && encoder.fec_parity <= tFecScheme::kMaxParity) {
+        params.fec = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
     }
-    if (resized) engine_.GetVideo().ApplyCaptureFormat();
+    params.pixelPercent = 100;
+    if (ars_.enable) params = WithoutRates(params);
+    if (!encoder_->SetParams(params)) {
+        log_.Print(kLogErrors, "Can't set encoder params");
+        return ZEL_FAILED;
+    }
+    if (ars_.enable) {
+        TellRateRanges();
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().OnEncoderChanged(Clock::System().TickMs(), handle_);
+    }
+    if (params.codec.codedSize) {
+        configured_ = {encoder.width, encoder.height};
+        engine_.GetVideo().ApplyCaptureFormat();
+    }
     ApplyCaptureRate();
     return ZEL_OK;
+}
+
+// The codec that the record names, or else the current one, and its payload type.
+uint32_t tChannelVideo::ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderParams& params) {
+    uint32_t codecType = encoder_->GetParams().codecType.value_or(0);
+    if (encoder.codec) {
+        const auto codec = encoder_->GetCodecManager().FindCodecByName(encoder.codec);
+        if (!codec) {
+            log_.Print(kLogErrors, "tMediaChannel::SetEncoder: Invalid codec: %s", encoder.codec);
+            return ZEL_FAILED;
+        }
+        if (ars_.enable && codec->codecType != codecType) return ZEL_FAILED;
+        codecType = codec->codecType;
+        params.codecType = codecType;
+    }
+    if (encoder.payload_type == 0 || codecType == 0) return ZEL_OK;
+    const tLockGuard guard(channel_.GetLock());
+    if (channel_.AssignPayloadType(codecType, encoder.payload_type)) return ZEL_OK;
+    log_.Print(kLogErrors, "Can't set payload (%u) for codec (%X)", encoder.payload_type,
+               codecType);
+    return ZEL_FAILED;
 }
 
 uint32_t tChannelVideo::RegisterCodec(const tZelVideoCodec& codec) {

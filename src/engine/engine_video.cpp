@@ -73,13 +73,13 @@ void tEngineVideo::StopImpl() {
 template <typename Call>
 uint32_t tEngineVideo::WithCapture(Call&& call) {
     const tLockGuard guard(lock_);
-    return capture_ ? call(*capture_) : uint32_t{ZEL_NO_ENGINE};
+    return capture_ ? uint32_t{call(*capture_)} : uint32_t{ZEL_NO_ENGINE};
 }
 
 template <typename Call>
 uint32_t tEngineVideo::WithOpenCamera(uint32_t otherwise, Call&& call) {
     return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
-        return capture.IsOpened() ? call(capture) : otherwise;
+        return capture.IsOpened() ? uint32_t{call(capture)} : otherwise;
     });
 }
 

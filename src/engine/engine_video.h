@@ -47,8 +47,8 @@ public:
     uint32_t SetCaptureFrameRate(float rate, uint32_t owner);
     uint32_t SetPreferredCaptureSize(const tZelSize* size, uint32_t owner);  // null: none
 
-    // Gives the camera the size that the client or the channels want. Takes the locks of all
-    // channels, one at a time: the caller holds none.
+    // Gives the camera the size that the client or the channels want. It may wait for a picture:
+    // the caller holds no channel's lock.
     uint32_t ApplyCaptureFormat();
 
     // One channel at a time may have the camera to itself.

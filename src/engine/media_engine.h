@@ -16,8 +16,8 @@
 #include "engine/object_registry.h"
 
 // The one object behind the public interface: owns the log, the pool, the notification and message
-// threads, the audio and the video part, the client's objects and the numbering of the channels. Called under the
-// API lock unless a comment says otherwise.
+// threads, the audio and the video part, the client's objects and the numbering of the channels.
+// Called under the API lock unless a comment says otherwise.
 class tMediaEngine {
 public:
     // Make and end the one engine. Without the API lock: client handlers finish in between.
@@ -51,7 +51,7 @@ public:
     tEngineVideo& GetVideo() { return video_; }
     tArsCoordinator& GetArs() { return ars_; }
 
-    // These take the locks of all video channels, one at a time: the caller holds none.
+    // What the channels want of the camera, and what it gives them.
     tZelSize GetRequiredVideoSize();  // 0: no channel wants one
     void NotifyVideoSourceChanged(const tZelSize& size);
 

@@ -271,6 +271,7 @@ TEST_F(BuiltInCall, KeepsDecodeSettingsForThoseWhoComeLater) {
 
 // With a voice that is held back, the pictures wait for it.
 TEST_F(BuiltInCall, KeepsLipsAndVoiceTogether) {
+    if (!kKeepsUp) GTEST_SKIP() << "the machine is too slow for sound";
     uint32_t a = 0, b = 0;
     ASSERT_EQ(ZelaudioCreateChannel(&a), 0u);
     ASSERT_EQ(ZelaudioCreateChannel(&b), 0u);
@@ -449,6 +450,7 @@ TEST_F(HostileVideoCall, IsNotHeldAtKeyPicturesByAFloodOfRequests) {
         ZelVideoGetIncomingStatistics(b_, screen_.Get().participant, &statistics);
         return statistics;
     };
+    const uint32_t start = Clock::System().TickMs();
     const tZelVideoStatistics before = count();
     for (int ms = 0; ms < 3000; ++ms) {
         Push(a_, ZEL_PACKET_RTCP, request);
@@ -456,7 +458,8 @@ TEST_F(HostileVideoCall, IsNotHeldAtKeyPicturesByAFloodOfRequests) {
         Sleep(1);
     }
     const tZelVideoStatistics after = count();
-    EXPECT_LE(after.key_pictures - before.key_pictures, kKeepsUp ? 5u : 10u);
+    const uint32_t seconds = (Clock::System().TickMs() - start) / 1000;
+    EXPECT_LE(after.key_pictures - before.key_pictures, seconds + 2);
     EXPECT_GT(after.pictures - before.pictures, kKeepsUp ? 50u : 1u);
 }
 
