@@ -1332,7 +1332,7 @@ typedef struct tVideoRenderParams {
     } target;
     tRenderFrameCallback frame;
     tRenderCloseCallback close; /* may be NULL */
-    uint32_t width;             /* for the frame callback; 0: the picture's own size */
+    uint32_t width;             /* of the pictures; 0: their own size */
     uint32_t height;
     uint32_t flags;     /* RENDER_FLAG_..., for windows */
     uint32_t flag_mask; /* not used */
@@ -1504,26 +1504,28 @@ ZEL_API uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZe
 /* ---- Video: several participants in one window ---- */
 
 enum {
-    RENDER_TYPE_AUTOMATIC = 0,
-    RENDER_TYPE_GDI = 1, /* plain drawing; always there */
-    RENDER_TYPE_D3D_STRETCH = 0x10000,
-    RENDER_TYPE_D3D_SHADER1 = 0x20000,
-    RENDER_TYPE_D3D_SHADER2 = 0x40000
+    RENDER_TYPE_AUTOMATIC = 0,         /* takes the plain one */
+    RENDER_TYPE_GDI = 1,               /* plain drawing; always there; at most 20 times a second */
+    RENDER_TYPE_D3D_STRETCH = 0x10000, /* not on this system */
+    RENDER_TYPE_D3D_SHADER1 = 0x20000, /* OpenGL scales */
+    RENDER_TYPE_D3D_SHADER2 = 0x40000  /* OpenGL scales and converts colours */
 };
 
+/* The other types draw with the graphics processor. They always arrange the pictures in a grid. The
+ * first use of one, and ZelRenderGetCaps, load the graphics library: up to half a second. */
 typedef struct tVideoRenderCaps {
     uint32_t types; /* the RENDER_TYPE_... that this machine can do */
     uint32_t reserved;
 } tVideoRenderCaps;
 
 typedef struct tVideoRenderCreateParams {
-    uintptr_t window;
+    uintptr_t window; /* as in tVideoRenderParams */
     uint32_t reserved[2];
-    uint32_t
-        no_frame_timeout; /* ms until a source without pictures shows the background; 0 never */
-    float idle_rate;      /* repaint so often without new pictures; 0 never */
-    float frame_rate;     /* 5 to 50 */
-    uint32_t type;        /* RENDER_TYPE_...; AUTOMATIC is replaced by the type chosen */
+    /* Graphics types: ms until a source without new pictures shows the background; 0 never. */
+    uint32_t no_frame_timeout;
+    float idle_rate;  /* repaints per second without new pictures; 0: none */
+    float frame_rate; /* the most repaints per second, 5 to 50 */
+    uint32_t type;    /* RENDER_TYPE_...; AUTOMATIC is replaced by the type chosen */
 } tVideoRenderCreateParams;
 
 /* One participant in the window. */
@@ -1534,9 +1536,9 @@ typedef struct tVideoRenderEntry {
     int32_t top;
     int32_t right;
     int32_t bottom;
-    uint32_t depth;
+    uint32_t depth; /* these two are kept for the client */
     uint32_t reserved[4];
-    uint32_t picture_width; /* read only */
+    uint32_t picture_width; /* read only; 0 before the first picture */
     uint32_t picture_height;
 } tVideoRenderEntry;
 
@@ -1580,7 +1582,7 @@ typedef struct tVideoRenderCallbacks {
     tVideoRenderTileCallback participant;
 } tVideoRenderCallbacks;
 
-/* Shown in place of a participant without pictures. */
+/* Shown in place of a participant without pictures, cut to shape. Black at first. */
 typedef struct tVideoRenderBackground {
     uint32_t width;
     uint32_t height;
@@ -1592,12 +1594,19 @@ typedef struct tVideoRenderBackground {
 ZEL_API uint32_t ZelRenderCheckEngine(void);
 ZEL_API uint32_t ZelRenderGetCaps(tVideoRenderCaps* caps);
 ZEL_API uint32_t ZelRenderCreate(tVideoRenderCreateParams* params, uint32_t* id);
+/* Waits for the callbacks, as setting others does. */
 ZEL_API uint32_t ZelRenderDelete(uint32_t id);
 ZEL_API uint32_t ZelRenderGetCallbacks(uint32_t id, tVideoRenderCallbacks* callbacks);
 ZEL_API uint32_t ZelRenderSetCallbacks(uint32_t id, const tVideoRenderCallbacks* callbacks);
 
-/* Follow a channel: its participants are arranged in a grid. Flags 0: the client arranges them
- * itself with the functions below; 0x8000: the local camera is shown too. */
+/* Who is shown and where. Any flag makes the renderer follow a channel, whose participants it
+ * arranges in a grid as soon as they have pictures. */
+enum {
+    ZEL_LAYOUT_MANUAL = 0, /* the client arranges with the functions below; who is shown stays */
+    ZEL_LAYOUT_GRID = 1,
+    ZEL_LAYOUT_CAMERA = 0x8000 /* and the own camera, in the first place */
+};
+
 ZEL_API uint32_t ZelRenderSetLayout(uint32_t id, uint32_t channel, uint32_t flags);
 ZEL_API uint32_t ZelRenderGetLayout(uint32_t id, uint8_t* automatic);
 

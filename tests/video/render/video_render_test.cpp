@@ -8,6 +8,8 @@
 #include "support/allocation_counter.h"
 #include "support/memory_window.h"
 #include "support/test_frame_source.h"
+#include "support/x11_client.h"
+#include "video/render/create_video_render.h"
 #include "video/render/plain_tile_painter.h"
 
 namespace {
@@ -235,6 +237,38 @@ TEST_F(VideoRender, TakesNothingFromTheHeapOnceWarm) {
     const AllocationCounter counter;
     run();
     EXPECT_EQ(counter.Count(), 0u);
+}
+
+TEST_F(VideoRender, FillsAClientsWindowWithAGrid) {
+    if (!X11Client::IsWanted()) GTEST_SKIP() << "no X server";
+    X11Client client;
+    const xcb_window_t window = client.Open(640, 480);
+    tVideoRenderCreateParams params{};
+    params.window = window;
+    const auto render = CreateVideoRender(params, sources_, pool_);
+    ASSERT_NE(render, nullptr);
+    tVideoRenderCallbacks callbacks{};
+    callbacks.background = 0x00FF00;
+    render->SetCallbacks(callbacks);
+    const auto colourOf = [](uint32_t id) { return id * 20 * 0x010101; };
+    uint32_t id = 0;
+    for (const uint32_t count : {1, 2, 5, 9}) {
+        while (id < count) {
+            ++id;
+            sources_.Join(id).Show(kRgb24, 352, 288, 0);
+        }
+        ASSERT_TRUE(render->SetLayout(kChannel, 1));
+        for (const auto& [person, source] : sources_.people)
+            source->Show(kRgb24, 352, 288, static_cast<uint8_t>(person * 20));
+        const auto entries = render->GetParticipants();
+        ASSERT_EQ(entries.size(), count);
+        for (const auto& entry : entries) {
+            const uint32_t colour = colourOf(entry.participant);
+            EXPECT_TRUE(client.AwaitPixel(window, entry.left, entry.top, colour));
+            EXPECT_TRUE(client.AwaitPixel(window, entry.right - 1, entry.bottom - 1, colour));
+        }
+        EXPECT_EQ(client.GetPixel(window, 639, 479), 0x00FF00u);  // a border or an empty cell
+    }
 }
 
 }  // namespace
