@@ -59,7 +59,7 @@ const tCase kCases[] = {
      99, 240, 250},
     {"jitter", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.jitterMs = 80; }, 100, 200,
      250},
-    {"outage", 57, false,
+    {"outage", 67, false,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          way.loss = ms - seconds * 500 < 2000 ? 1 : 0;
      },

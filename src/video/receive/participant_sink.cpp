@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr uint32_t kShortestShow = 10;  // ms
+constexpr int32_t kMostLate = 30;
 constexpr uint32_t kRenderDelayStep = 4;
 constexpr int32_t kRenderDelayTolerance = 40;
 
@@ -223,7 +225,10 @@ void tParticipantSink::RetrievePicture() {
 bool tParticipantSink::ShowPicture() {
     const uint32_t now = context_->clock.TickMs();
     const uint32_t due = pending_->presentation + renderDelay_;
-    if (static_cast<int32_t>(now - due) < 0) return false;
+    const auto late = static_cast<int32_t>(now - due);
+    if (late < 0) return false;
+    // After a mended hole several are due at once. Nobody would see the first of them.
+    if (now - info_.shownAt < kShortestShow && late < kMostLate) return false;
 
     const PendingPicture picture = *std::exchange(pending_, std::nullopt);
     if (const tImageFormat& format = picture.view; format != format_) {
