@@ -84,7 +84,6 @@ TEST_F(VideoCall, ShowsThePicturesOfAClientsCameraAndCodec) {
     const Screen::Seen seen = screen.Get();
     const uint32_t taken = camera.Count() - before;
     RecordProperty("delay", int(seen.middleDelay));
-    std::printf("%u of %u pictures, %u ms\n", seen.pictures, taken, seen.middleDelay);
     EXPECT_EQ(seen.width, 176u);
     EXPECT_GE(seen.pictures, kKeepsUp ? taken * 9 / 10 : 1u);
 
@@ -128,8 +127,8 @@ TEST_F(BuiltInCall, ShowsAllPicturesInTime) {
     Sleep(3000);
     const Screen::Seen seen = screen_.Get();
     const uint32_t taken = camera_.Count() - before;
-    std::printf("%u of %u pictures, %u ms late, longest freeze %u ms\n", seen.pictures, taken,
-                seen.middleDelay, seen.longestFreeze);
+    RecordProperty("delay", int(seen.middleDelay));
+    RecordProperty("freeze", int(seen.longestFreeze));
     EXPECT_GE(seen.pictures, kKeepsUp ? taken * 9 / 10 : 1u);
     EXPECT_EQ(seen.width, 352u);
 
@@ -307,7 +306,6 @@ TEST_F(BuiltInCall, KeepsLipsAndVoiceTogether) {
         voiceDelay = static_cast<uint32_t>(now - heard);
         screen_.Forget();
         Sleep(300);
-        std::printf("voice %u ms, picture %u ms\n", voiceDelay, screen_.Get().middleDelay);
         return voiceDelay > 250 && std::abs(int(screen_.Get().middleDelay) - int(voiceDelay)) < 60;
     };
     EXPECT_TRUE(WaitFor(together, 200));
@@ -495,10 +493,8 @@ TEST_P(LossyVideoCall, ShowsNearlyAllPictures) {
     const uint32_t taken = camera_.Count() - before;
     tZelVideoStatistics statistics{};
     ASSERT_EQ(ZelVideoGetIncomingStatistics(b_, seen.participant, &statistics), 0u);
-    std::printf(
-        "%u of %u pictures, %u ms late, freeze %u ms; %u packets lost, %u came again, %u rebuilt\n",
-        seen.pictures, taken, seen.middleDelay, seen.longestFreeze, toB_->Lost(),
-        statistics.retransmitted, statistics.rebuilt);
+    RecordProperty("delay", int(seen.middleDelay));
+    RecordProperty("freeze", int(seen.longestFreeze));
     EXPECT_GE(seen.pictures, kKeepsUp ? taken * 8 / 10 : 1u);
     EXPECT_GT(repair.parity ? statistics.rebuilt : statistics.retransmitted, 0u);
 }
@@ -617,8 +613,6 @@ TEST_F(BuiltInCall, LeavesTheVoiceAlone) {
     ZelVideoStopChannel(a_.channel);
     ZelVideoStopChannel(b_.channel);
     const tZelAudioStatistics without = listen();
-    std::printf("received %u and %u, delay %g and %g ms\n", with.received, without.received,
-                double{with.target_delay}, double{without.target_delay});
     EXPECT_EQ(with.lost, 0u);
     EXPECT_NEAR(with.received, without.received, 5);
     EXPECT_LE(with.target_delay, without.target_delay + 20);
