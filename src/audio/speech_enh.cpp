@@ -65,8 +65,8 @@ tAudioDataHook* tSpeechEnh::GetAudioDataHook(uint32_t id) {
 // ---- running
 
 bool tSpeechEnh::Start(CaptureMode microphone) {
-    wizard_.StopWizard(false);
-    detection_.Stop();
+    if (wizard_.IsRunning()) wizard_.StopWizard(false);
+    if (detection_.IsRunning()) detection_.Stop();
     return StartAudio(microphone);
 }
 

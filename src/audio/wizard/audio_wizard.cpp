@@ -1,6 +1,7 @@
 #include "audio/wizard/audio_wizard.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "audio/speech_enh.h"
 #include "base/big_endian.h"
@@ -109,9 +110,11 @@ bool tAudioWizard::Analyse(tWizardAnalyzer& analyzer) {
         std::array<int16_t, kStep> microphone;
         heard_.Read(reference, microphone);
         analyzer.Listen(reference, microphone);
-        if (std::exchange(micGain_, analyzer.GetMicGain()) != micGain_) audio_.SetMicGain(micGain_);
-        if (std::exchange(speakerGain_, analyzer.GetSpeakerGain()) != speakerGain_)
-            audio_.SetSpeakerGain(speakerGain_);
+        const uint16_t micGain = analyzer.GetMicGain();
+        const uint16_t speakerGain = analyzer.GetSpeakerGain();
+        if (std::exchange(micGain_, micGain) != micGain) audio_.SetMicGain(micGain);
+        if (std::exchange(speakerGain_, speakerGain) != speakerGain)
+            audio_.SetSpeakerGain(speakerGain);
         if (listener_.progress) listener_.progress(analyzer.GetProgress());
     }
     return !analyzer.IsDone();
