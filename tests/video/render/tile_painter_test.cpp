@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -16,10 +15,8 @@ protected:
     static constexpr uint32_t kWidth = 200, kHeight = 100;
 
     void SetUp() override {
-        // The software driver starts a thread for each processor, and leaks a little when it is
-        // unloaded.
+        // The software driver starts a thread for each processor.
         setenv("LP_NUM_THREADS", "2", 0);
-        dlopen("/usr/lib/x86_64-linux-gnu/dri/swrast_dri.so", RTLD_NOW | RTLD_NODELETE);
         graphics_ = tGraphicsTilePainter::Create(GetParam());
         ASSERT_NE(graphics_, nullptr);
     }
