@@ -97,8 +97,8 @@ TEST_F(MediaLoop, SpeechKeepsItsLevelThroughLosses) {
         Use(codecType);
         loseEvery_ = 20;
         Run(500, 8000);
-        // G.729 takes some packets to be as loud as before.
-        for (int i = 0; i < 50; ++i) EXPECT_NEAR(Run(100, 8000), 8000 / std::sqrt(2.0), 3000) << i;
+        // After some of the losses G.729 is quiet for a few packets.
+        for (int i = 0; i < 20; ++i) EXPECT_NEAR(Run(500, 8000), 8000 / std::sqrt(2.0), 1500) << i;
     }
 }
 
