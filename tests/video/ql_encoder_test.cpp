@@ -280,6 +280,9 @@ TEST_F(QLEncoder, FollowsThePicturesFormatAndOutlivesOneThatIsRefused) {
     EXPECT_EQ(Pass(4, 176, 144), -1);
     EXPECT_EQ(coder.made, made) << "asked once";
     EXPECT_EQ(Pass(5, 640, 480), 5);
+    coder.refusedWidth = 0;
+    EXPECT_TRUE(encoder.SetParams({.codec = {.bitRate = 300'000}}));
+    EXPECT_EQ(Pass(6, 176, 144), 6) << "and again with other settings";
 }
 
 TEST_F(QLEncoder, ProtectsPacketsWithParity) {

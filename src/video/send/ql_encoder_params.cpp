@@ -127,6 +127,7 @@ bool tQLEncoderImpl::SetCodecParams(const tVideoCodecParams& params) {
     frameRate_ = limited.frameRate.value_or(frameRate_);
     size_ = params.codedSize.value_or(size_);
     speed_ = params.speed.value_or(speed_);
+    refused_ = {};  // it may take that format now
     return true;
 }
 
