@@ -514,7 +514,8 @@ ZEL_API uint32_t ZelVideoPushMediaPacket(uint32_t channel, uint32_t kind, const 
 ZEL_API uint32_t ZelaudioSetDumpFile(uint32_t channel, const char* file_name);
 ZEL_API uint32_t ZelVideoSetDumpFile(uint32_t channel, const char* file_name);
 
-/* A muted channel sends nothing; one on hold neither sends nor receives. */
+/* A muted channel sends nothing; one on hold neither sends nor receives. A video channel that would
+ * send again needs an open camera: else 18, and it stays muted or on hold. */
 ZEL_API uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelVideoSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelaudioGetMute(uint32_t channel, uint8_t* on);
@@ -1310,7 +1311,7 @@ enum {
  * 0. */
 typedef void (*tRenderFrameCallback)(void* context, const tZelPicture* picture, uint32_t channel,
                                      uint32_t participant);
-/* Event callback: no more pictures will come. */
+/* Event callback: no more pictures of this participant will come. */
 typedef void (*tRenderCloseCallback)(void* context, uint32_t channel, uint32_t participant);
 
 /* Where the pictures of one source go: to callbacks or into a window.
@@ -1343,8 +1344,9 @@ typedef struct tVideoRenderParams {
 /* The local preview; NULL ends it. */
 ZEL_API uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render);
-/* The pictures of a participant; participant 0: of the first one that has no target yet. NULL ends
- * it. */
+/* The pictures of a participant. NULL ends it. Participant 0: of the first one that sends and has no
+ * target yet, and when that one leaves, of the next. The close callback comes each time, but the
+ * context is needed until you end the target or stop the channel. */
 ZEL_API uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                          tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,

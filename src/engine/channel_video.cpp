@@ -76,8 +76,13 @@ uint32_t tChannelVideo::StartCall(const tZelVideoStart& start, bool hostsKnown) 
     common.decrypt = start.decrypt;
     common.cipher_context = start.cipher_context;
     common.secure_mode = start.secure_mode;
+    tVideoRenderParams waiting{};
+    views_.GetTarget(0, waiting);
     const uint32_t result = channel_.Start(common, hostsKnown);
-    if (result != ZEL_OK) return result;
+    if (result != ZEL_OK) {
+        if (waiting.type != 0) views_.SetTarget(0, &waiting);  // for the client's next try
+        return result;
+    }
     engine_.GetVideo().ApplyCaptureFormat();
     ApplyCaptureRate();
     return ZEL_OK;

@@ -67,17 +67,23 @@ uint32_t tChannelViews::PlaceDefault() {
 uint32_t tChannelViews::SetTarget(uint32_t participant, const tVideoRenderParams* params) {
     const tLockGuard guard(lock_);
     Update();
-    if (participant == 0) {
+    if (participant == 0 && defaultHolder_ == 0) {
         default_ = params ? std::optional(*params) : std::nullopt;
-        if (defaultHolder_ == 0) return PlaceDefault();
-        participant = defaultHolder_;
+        const uint32_t result = PlaceDefault();
+        if (result != ZEL_OK) default_.reset();
+        return result;
     }
+    if (participant == 0) participant = defaultHolder_;
     const auto found = views_.find(participant);
     if (found == views_.end()) return ZEL_NO_PARTICIPANT;
     const uint32_t result = Show(found->second, params);
-    if (defaultHolder_ == participant) {
-        if (params) default_ = *params;
-        if (!found->second.target) defaultHolder_ = 0;
+    if (defaultHolder_ != participant) return result;
+    if (!found->second.target) {
+        // It must not come back with the next participant: the client may free its context.
+        defaultHolder_ = 0;
+        default_.reset();
+    } else if (result == ZEL_OK) {
+        default_ = *params;
     }
     return result;
 }

@@ -136,7 +136,11 @@ uint32_t tMediaChannel::Start(const tZelAudioStart& start, bool hostsKnown) {
     }
     log_.Print(kLogErrors, "%s: tMediaChannel::Start[%s]: can't start channel", GetName(),
                KindName());
+    // Whoever was muted stays muted when the client tries again.
+    const bool muted = muted_, held = held_;
     Stop();
+    muted_ = muted;
+    held_ = held;
     return result;
 }
 
@@ -272,7 +276,9 @@ uint32_t tMediaChannel::SetMute(bool mute) {
         return ZEL_OK;
     }
     muted_ = mute;
-    return IsStarted() ? part_.SetMute(mute) : uint32_t{ZEL_OK};
+    const uint32_t result = IsStarted() ? part_.SetMute(mute) : uint32_t{ZEL_OK};
+    if (result != ZEL_OK) muted_ = !mute;
+    return result;
 }
 
 uint32_t tMediaChannel::GetMute(uint8_t* mute) {

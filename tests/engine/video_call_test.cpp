@@ -54,6 +54,23 @@ TEST_F(VideoCall, NeedsACameraOnlyToSend) {
     ZelVideoSetMute(a.channel, 1);
     EXPECT_EQ(a.Start(b), 0u);
     EXPECT_EQ(ZelVideoSetMute(a.channel, 0), ZEL_NO_CAPTURE);
+    EXPECT_EQ(ZelVideoSetMute(a.channel, 0), ZEL_NO_CAPTURE) << "it is still muted";
+}
+
+TEST_F(VideoCall, KeepsWhatWasSetWhenAStartIsRefused) {
+    const Leg a, b;
+    tVideoRenderParams target{};
+    target.type = RENDER_TYPE_CALLBACK;
+    ASSERT_EQ(ZelVideoSetRenderParams(a.channel, 0, &target), 0u);
+    ASSERT_EQ(ZelVideoSetMute(a.channel, 1), 0u);
+    tZelVideoStart start = a.StartRecord(b);
+    start.no_rtcp = 1;  // the ports were reserved with it
+    ASSERT_EQ(ZelVideoStartChannel(a.channel, &start), 3u);
+    uint8_t muted = 0;
+    EXPECT_EQ(ZelVideoGetMute(a.channel, &muted), 0u);
+    EXPECT_EQ(muted, 1);
+    EXPECT_EQ(ZelVideoGetRenderParams(a.channel, 0, &target), 0u);
+    EXPECT_EQ(target.type, uint32_t{RENDER_TYPE_CALLBACK});
 }
 
 TEST_F(VideoCall, ShowsThePicturesOfAClientsCameraAndCodec) {
@@ -229,6 +246,15 @@ TEST_F(BuiltInCall, LetsClientsWatchWhatIsTakenAndWhatIsDecoded) {
         EXPECT_EQ(ZelVideoVideoDataHook_Unregister(b_.channel, hook, Watcher::OnPicture, &watcher),
                   3u);
     }
+}
+
+// The context of a target may be freed when the target has ended.
+TEST_F(BuiltInCall, NeverShowsAgainWhatWasEndedByItsParticipant) {
+    ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, screen_.Get().participant, nullptr), 0u);
+    EXPECT_EQ(screen_.Get().closed, 1u);
+    tVideoRenderParams target{};
+    EXPECT_EQ(ZelVideoGetRenderParams(b_.channel, 0, &target), 0u);
+    EXPECT_EQ(target.type, 0u);
 }
 
 TEST_F(BuiltInCall, ShowsThePreviewBesideTheCall) {
