@@ -94,3 +94,13 @@ TEST_F(Playback, RefusesWhatItCannotPlay) {
     EXPECT_EQ(audio_.GetLastError(), -20);
     EXPECT_EQ(playback_.PlaySnd(tone, false, false, {.rate = kRate16000}), 0u) << "not coded";
 }
+
+// Looped, it has no end: breaking it off has to work all the same.
+TEST_F(Playback, ToneSequencesWithoutADurationCanBeBrokenOff) {
+    std::ofstream(folder_ / "tones", std::ios::binary)
+        << std::string("\xFF\xAC\x01\0\0\0\x04\0\0\0\0", 11);
+    const uint32_t tones = playback_.PlaySnd(folder_ / "tones", true, false, {.rate = kRate16000});
+    EXPECT_NE(tones, 0u);
+    EXPECT_FALSE(IsHeard());
+    playback_.BreakSnd(tones);
+}

@@ -67,8 +67,8 @@ uint32_t tPlaybackMap::PlaySnd(std::unique_ptr<tAudioStreamSource> source, const
         return ringing_.Play(handle, std::move(player)) ? handle : 0;
     }
     auto record = std::make_unique<tPlaybackRecord>(std::move(reader), how.rate, wake_);
+    const tLockGuard guard(lock_);  // a very short sound may be over at once
     if (!record->Register(audio_.GetExtendedIO())) return 0;
-    const tLockGuard guard(lock_);
     mixed_[handle] = std::move(record);
     return handle;
 }

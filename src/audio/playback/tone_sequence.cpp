@@ -8,7 +8,8 @@
 namespace {
 
 constexpr double kAmplitude = 8000;
-constexpr uint32_t kShortestMs = 10;  // of tones
+constexpr uint32_t kShortestTone = 10;  // ms
+constexpr uint32_t kShortestPause = 1;  // a loop of nothing else would never return
 
 }  // namespace
 
@@ -28,8 +29,8 @@ bool tToneSequence::NextTone() {
     std::array<int16_t, 2> pair;
     if (reader_->Read(pair) < pair.size()) return false;
     const auto frequency = static_cast<uint16_t>(pair[0]);
-    uint32_t ms = static_cast<uint16_t>(pair[1]);
-    if (frequency != 0) ms = std::max(ms, kShortestMs);
+    const uint32_t ms = std::max<uint32_t>(static_cast<uint16_t>(pair[1]),
+                                           frequency != 0 ? kShortestTone : kShortestPause);
     left_ = ms * (kRate / 1000);
     phase_ = 0;
     step_ = 2 * std::numbers::pi * frequency / kRate;
