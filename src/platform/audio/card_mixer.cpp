@@ -99,16 +99,19 @@ std::optional<int32_t> CardMixer::Get(const CardControl& control) {
     snd_ctl_elem_value_set_numid(value, control.id);
     const tLockGuard guard(lock_);
     if (snd_ctl_elem_read(card_.get(), value) < 0) return std::nullopt;
+    long now = 0;
     switch (control.type) {
         case CardControl::Type::Switch:
-            return snd_ctl_elem_value_get_boolean(value, 0);
+            now = snd_ctl_elem_value_get_boolean(value, 0);
+            break;
         case CardControl::Type::Choice:
-            return snd_ctl_elem_value_get_enumerated(value, 0);
+            now = snd_ctl_elem_value_get_enumerated(value, 0);
+            break;
         case CardControl::Type::Volume:
+            now = snd_ctl_elem_value_get_integer(value, 0);
             break;
     }
-    return std::clamp(int32_t(snd_ctl_elem_value_get_integer(value, 0)), control.minimum,
-                      control.maximum);
+    return int32_t(std::clamp<long>(now, control.minimum, control.maximum));
 }
 
 bool CardMixer::Set(const CardControl& control, int32_t wanted) {

@@ -93,6 +93,7 @@ tVideoRenderCallbacks tVideoRender::GetCallbacks() const {
 void tVideoRender::SetCallbacks(const tVideoRenderCallbacks& callbacks) {
     const tLockGuard guard(paintLock_);
     callbacks_ = callbacks;
+    window_->Invalidate();  // the first paint may have come before them
 }
 
 bool tVideoRender::SetBackground(const tVideoRenderBackground& background) {

@@ -47,12 +47,15 @@ void FillBorders(const tCanvas& canvas, const tVideoRenderRect& inner, uint32_t 
 
 }  // namespace
 
-void tWindowRender::ClaimWindow() {
+// Under one lock: the next claimer may come at once, from another thread.
+tWindowSurface::Result tWindowRender::ClaimWindow() {
+    const uintptr_t window = Params().render.target.window;
     tOwners& owners = Owners();
     const tLockGuard guard(owners.lock);
-    tWindowSurface*& owner = owners.surfaces[Params().render.target.window];
+    tWindowSurface*& owner = owners.surfaces[window];
     if (owner) owner->Detach();
     owner = surface_.get();
+    return surface_->Attach(window, *this);
 }
 
 void tWindowRender::LeaveWindow() {
@@ -66,8 +69,7 @@ void tWindowRender::LeaveWindow() {
 uint32_t tWindowRender::OpenSurface() {
     const tVideoRenderParams& render = Params().render;
     if (render.type != RENDER_TYPE_WINDOW) return ZEL_FAILED;
-    ClaimWindow();
-    const auto result = surface_->Attach(render.target.window, *this);
+    const tWindowSurface::Result result = ClaimWindow();
     if (result != tWindowSurface::Result::Ok) {
         LeaveWindow();
         return result == tWindowSurface::Result::NoWindow ? ZEL_INVALID : ZEL_FAILED;

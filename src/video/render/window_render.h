@@ -22,7 +22,7 @@ private:
     void OnShown() override;
 
     // A window shows one sink: the last one that was opened for it.
-    void ClaimWindow();
+    tWindowSurface::Result ClaimWindow();
     void LeaveWindow();
 
     tVideoRenderRect DrawFrame(const tVideoFrameRef& frame, const tCanvas& canvas);

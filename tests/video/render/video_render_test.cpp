@@ -125,6 +125,8 @@ TEST_F(VideoRender, PaintsOnlyWhenSomethingChanged) {
     EXPECT_EQ(countPaints(), 1);
     render_.RequestRelayout();
     EXPECT_EQ(countPaints(), 1);
+    render_.SetCallbacks({});
+    EXPECT_EQ(countPaints(), 1);
 }
 
 TEST_F(VideoRender, RepaintsAStillWindowAsOftenAsAsked) {
