@@ -35,7 +35,7 @@ public:
     uint32_t RegisterParticipant(uint32_t now);
     void DeregisterParticipant(uint32_t now, uint32_t id);
     void SetParticipantControl(uint32_t id, tiArsParticipantControl* control);
-    const tArsParticipant* GetParticipant(uint32_t id) const { return participants_.Find(id); }
+    tArsParticipant* GetParticipant(uint32_t id) const { return participants_.Find(id); }
     // There is news for the participant: its next reports come soon.
     void OnReportReady(uint32_t participant);
     void SetReportPeriod(uint32_t ms);  // of the next report to each

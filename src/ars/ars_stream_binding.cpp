@@ -88,6 +88,10 @@ void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& pac
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
     participant->received->PushPacket(arrival, GetClockRate(packet.codecType), packet);
+    if (GetCodecKind(packet.codecType) == CodecKind::Video && !packet.retransmitted) {
+        ars_.GetParticipant(participant->id)
+            ->OnVideoReceived(arrival, static_cast<uint32_t>(packet.mediaTimestamp));
+    }
     if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
 }
 

@@ -1,16 +1,38 @@
 #include "ars/line_meter.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 namespace {
 
-constexpr float kQueueMs = 80;  // more than this waits only on a line that is too full
+constexpr double kQueueMs = 80;  // more than this waits only on a line that is too full
 constexpr uint32_t kSpanMs = 600;
 constexpr uint32_t kPercent = 85;
 
+// A queue changes little of what is usual; but the way itself may have become longer.
+void Follow(double& usual, double now, double steps) {
+    usual += (now - usual) / (now < usual + kQueueMs ? steps : 16 * steps);
+}
+
 }  // namespace
 
-void tLineMeter::Push(const Sample& sample) {
+void tLineMeter::OnPacketReceived(uint32_t arrival, uint32_t timestamp) {
+    constexpr double kLongestStepMs = 5000;
+    const double step =
+        static_cast<int32_t>(arrival - std::exchange(lastArrival_, arrival)) -
+        static_cast<int32_t>(timestamp - std::exchange(lastTimestamp_, timestamp)) / 90.0;
+    if (!std::exchange(received_, true) || std::abs(step) > kLongestStepMs) {
+        return_ = usualReturn_ = 0;  // a new stream
+        return;
+    }
+    return_ += step;
+    Follow(usualReturn_, return_, 512);
+}
+
+void tLineMeter::Push(Sample sample) {
+    const auto queued = static_cast<uint32_t>(std::max(return_ - usualReturn_, 0.0));
+    sample.roundTrip -= std::min(queued, sample.roundTrip);
     if (!samples_.IsEmpty()) {
         const Sample& last = samples_.Newest();
         const auto sent = static_cast<int32_t>(sample.sentBytes - last.sentBytes);
@@ -22,10 +44,8 @@ void tLineMeter::Push(const Sample& sample) {
         }
     }
     samples_.Push(sample);
-    const auto trip = static_cast<float>(sample.roundTrip);
-    if (usualTrip_ == 0) usualTrip_ = trip;
-    // The way itself may have become longer.
-    usualTrip_ += (trip - usualTrip_) / (trip < usualTrip_ + kQueueMs ? 32 : 512);
+    if (usualTrip_ == 0) usualTrip_ = sample.roundTrip;
+    Follow(usualTrip_, sample.roundTrip, 32);
 }
 
 std::optional<uint32_t> tLineMeter::GetFittingRate() const {
@@ -35,8 +55,7 @@ std::optional<uint32_t> tLineMeter::GetFittingRate() const {
     size_t from = 0;
     for (; from < samples_.Size() && span(from) < kSpanMs; ++from) {
         // One late packet may have been sent again, or jitter.
-        if (static_cast<float>(samples_[from].roundTrip) < usualTrip_ + kQueueMs)
-            return std::nullopt;
+        if (samples_[from].roundTrip < usualTrip_ + kQueueMs) return std::nullopt;
     }
     if (from == samples_.Size()) return std::nullopt;
 

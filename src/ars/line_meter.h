@@ -18,11 +18,21 @@ public:
         uint16_t lost;  // as the receiver counts
     };
 
-    void Push(const Sample& sample);
+    void Push(Sample sample);
+    // A packet of the receiver's own stream has come. It travelled the way of the reports: what
+    // queues up there is no fault of ours.
+    void OnPacketReceived(uint32_t arrival, uint32_t timestamp);
     // Bit/s that keep the queue from growing and let it drain; nothing while there is none.
     std::optional<uint32_t> GetFittingRate() const;
 
 private:
     tPacketHistory<Sample, 32> samples_;
-    float usualTrip_ = 0;  // without a queue; 0: not yet known
+    double usualTrip_ = 0;  // without a queue; 0: not yet known
+
+    // The way back, against its beginning.
+    bool received_ = false;
+    uint32_t lastArrival_ = 0;
+    uint32_t lastTimestamp_ = 0;
+    double return_ = 0;
+    double usualReturn_ = 0;
 };

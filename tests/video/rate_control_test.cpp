@@ -135,13 +135,22 @@ protected:
         there_.capacity = back_.capacity = 1'000'000;
         near_.encoder.SetFrameSource(&camera_);
     }
-    ~AdaptedCall() override { near_.encoder.SetFrameSource(nullptr); }
+    ~AdaptedCall() override {
+        near_.encoder.SetFrameSource(nullptr);
+        far_.encoder.SetFrameSource(nullptr);
+    }
+
+    void SendBothWays() {
+        far_.encoder.SetFrameSource(&camera_);
+        far_.StartAt(800'000);
+    }
 
     void Run(uint32_t seconds) {
         for (const uint32_t end = now_ + seconds * 1000; now_ != end; ++now_, clock_.Advance(1)) {
             if (now_ % NumberedCamera::kPeriodMs == 0) {
                 camera_.Show(clock_.TickMs());
                 near_.encoder.EncodeStep();
+                far_.encoder.EncodeStep();
             }
             near_.Step(there_, now_);
             far_.Step(back_, now_);
@@ -165,16 +174,23 @@ protected:
     uint32_t lastShown_ = 0, freeze_ = 0;
 };
 
-class Narrowing : public AdaptedCall, public testing::WithParamInterface<uint32_t> {};
+struct Bottleneck {
+    uint32_t queueMs;
+    bool bothWays;
+};
+
+class Narrowing : public AdaptedCall, public testing::WithParamInterface<Bottleneck> {};
 
 TEST_P(Narrowing, CostsFewPicturesAndOneShortFreeze) {
-    there_.queueMs = GetParam();
+    there_.queueMs = back_.queueMs = GetParam().queueMs;
     near_.StartAt(800'000);
+    if (GetParam().bothWays) SendBothWays();
     Run(20);
     there_.capacity = 200'000;
+    if (GetParam().bothWays) back_.capacity = 200'000;
     Run(30);
     EXPECT_LE(near_.Rate(), 220'000u);
-    there_.capacity = 1'000'000;
+    there_.capacity = back_.capacity = 1'000'000;
     uint32_t secondsBack = 0;
     for (; secondsBack < 45 && near_.Rate() < 800'000; ++secondsBack) Run(1);
     EXPECT_GE(near_.Rate(), 800'000u);
@@ -185,7 +201,19 @@ TEST_P(Narrowing, CostsFewPicturesAndOneShortFreeze) {
     EXPECT_LE(freeze_, 4500u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Queues, Narrowing, testing::Values(200, 1000, 3000));
+INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
+                         testing::Values(Bottleneck{200, false}, Bottleneck{1000, false},
+                                         Bottleneck{3000, false}, Bottleneck{1000, true}));
+
+TEST_F(AdaptedCall, DoesNotSufferFromAWayBackThatIsTooFull) {
+    near_.StartAt(300'000);
+    SendBothWays();
+    back_.capacity = 300'000;
+    Run(60);
+    std::printf("%.1f %% of the pictures, %u bit/s, %u back\n", Shown(), near_.Rate(), far_.Rate());
+    EXPECT_GE(near_.Rate(), 600'000u);
+    EXPECT_GE(Shown(), 98);
+}
 
 struct Disturbance {
     double loss;
