@@ -6,10 +6,12 @@
 
 #include <utility>
 
+#include "platform/clock.h"
+
 namespace {
 
 // A device that is plugged in appears first and gets its rights and links after that.
-constexpr int kCalmMs = 100;
+constexpr uint32_t kCalmMs = 100;
 
 }  // namespace
 
@@ -30,15 +32,19 @@ FolderWatch::~FolderWatch() {
 
 void FolderWatch::Run(Event& stop) {
     bool isPending = false;
+    uint32_t changedAt = 0;
     for (;;) {
-        pollfd waited[] = {{stop.Descriptor(), POLLIN, 0}, {fd_, POLLIN, 0}};
-        const int ready = poll(waited, 2, isPending ? kCalmMs : -1);
-        if (waited[0].revents) return;
-        if (ready > 0) {
-            isPending |= ReadEvents();
-        } else if (ready == 0) {
+        const uint32_t calm = Clock::System().TickMs() - changedAt;
+        if (isPending && calm >= kCalmMs) {
             changed_();
             isPending = false;
+        }
+        pollfd waited[] = {{stop.Descriptor(), POLLIN, 0}, {fd_, POLLIN, 0}};
+        poll(waited, 2, isPending ? static_cast<int>(kCalmMs - calm) : -1);
+        if (waited[0].revents) return;
+        if (waited[1].revents && ReadEvents()) {
+            isPending = true;
+            changedAt = Clock::System().TickMs();
         }
     }
 }
