@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "audio/mic_detect_results.h"
+#include "audio/speech_enh.h"
+#include "eventually.h"
+#include "platform/audio/virtual_audio.h"
+#include "signals.h"
 
 TEST(MicDetect, ChoosesWhereSomebodySeemsToBe) {
     using Entries = std::vector<tMicDetectEntry>;
@@ -34,4 +37,22 @@ TEST(MicDetect, ChoosesWhereSomebodySeemsToBe) {
         EXPECT_EQ(choice.isMicrophone, c.isMicrophone) << c.name;
         EXPECT_EQ(entries[0].name, "Default");
     }
+}
+
+TEST(MicDetect, SelectsWhatItFoundWhenAsked) {
+    const auto backend = std::make_shared<VirtualAudio>();
+    backend->SetDevices(Dir::Capture, {{"one", "One", ""}, {"two", "Two", ""}});
+    ToneReader voice(500, 8000);
+    backend->SetMicrophone([&](std::span<int16_t> heard) {
+        std::ranges::generate(heard, [&] { return voice.Next(); });
+    });
+    tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
+    tMicAutoDetect& detection = audio.GetMicAutoDetect();
+    EXPECT_FALSE(detection.ApplyResult());
+    ASSERT_TRUE(audio.SetInputDeviceName("Two"));
+    ASSERT_TRUE(detection.Start({}));
+    ASSERT_TRUE(Eventually([&] { return !detection.IsRunning(); }, 20'000));
+    EXPECT_EQ(audio.GetInputDeviceName(), "Two");
+    EXPECT_TRUE(detection.ApplyResult());
+    EXPECT_EQ(audio.GetInputDeviceName(), "Windows Default Device");
 }
