@@ -37,8 +37,8 @@ void ConferenceStep(benchmark::State& state) {
     Host host;
     Constant voice;
     tExtendedIOImpl mixer(log, lock, host);
-    mixer.SetDeviceRate(kRate48000);
-    mixer.SetMicRate(kRate16000);
+    mixer.SetDeviceRate(ZEL_RATE_48000);
+    mixer.SetMicRate(ZEL_RATE_16000);
     std::vector<tExtendedInput*> inputs;
     for (uint32_t i = 0; i < people; ++i) {
         const tExtendedIOChannelParams params{
@@ -69,8 +69,8 @@ void EqualRecorders(benchmark::State& state) {
     Host host;
     Constant voice;
     tExtendedIOImpl mixer(log, lock, host);
-    mixer.SetDeviceRate(kRate16000);
-    mixer.SetMicRate(kRate16000);
+    mixer.SetDeviceRate(ZEL_RATE_16000);
+    mixer.SetMicRate(ZEL_RATE_16000);
     for (int i = 0; i < 8; ++i) mixer.RegisterOutputChannel(kParticipantOutput, {}, voice);
     for (int i = 0; i < state.range(0); ++i) mixer.RegisterInputChannel(kRecorderInput + 1, {});
     std::array<float, 160> speaker;
@@ -83,7 +83,7 @@ BENCHMARK(EqualRecorders)->Arg(1)->Arg(4)->Arg(16);
 void SecondOfACall(benchmark::State& state) {
     Constant voice;
     DevicePath call;
-    call.Open(kRate48000, kRate48000);
+    call.Open(ZEL_RATE_48000, ZEL_RATE_48000);
     call.mixer.RegisterOutputChannel(kParticipantOutput, {}, voice);
     tExtendedInput* const input = call.mixer.RegisterInputChannel(kChannelInput, {});
     const auto second = [&] {

@@ -102,7 +102,7 @@ void Receive(benchmark::State& state, uint32_t codecType, const tiSoundDecoderCl
 
 // Without a codec's own cost.
 void ReceivePcm(benchmark::State& state) {
-    const PcmCodec codec(kRate16000, 24, true);
+    const PcmCodec codec(ZEL_RATE_16000, 24, true);
     Receive(state, PcmCodec::kType, codec.DecoderClass(), Encode(*codec.EncoderClass()));
 }
 BENCHMARK(ReceivePcm)->Arg(1)->Arg(32)->Unit(benchmark::kMicrosecond);

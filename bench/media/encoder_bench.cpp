@@ -33,7 +33,7 @@ class NoCodecClass final : public tiSoundEncoderClass {
         }
         uint32_t GetPcmSize(uint32_t frames) const override { return 640 * frames; }
         uint32_t GetMaxCodedSize(uint32_t frames) const override { return 40 * frames; }
-        uint32_t GetRateCode() const override { return kRate16000; }
+        uint32_t GetRateCode() const override { return ZEL_RATE_16000; }
         uint32_t GetFormat(tSoundFormat*) const override { return 0; }
         bool SetFormat(const tSoundFormat*) override { return false; }
         const NoCodecClass& owner;
@@ -86,7 +86,7 @@ void DetectKeyTones(benchmark::State& state) {
     auto samples = Second(16000);
     for (auto _ : state)
         for (size_t at = 0; at < samples.size(); at += 160)
-            detector.Process(kRate16000, std::span(samples).subspan(at, 160));
+            detector.Process(ZEL_RATE_16000, std::span(samples).subspan(at, 160));
 }
 BENCHMARK(DetectKeyTones)->Unit(benchmark::kMicrosecond);
 

@@ -52,9 +52,9 @@ void BareSend(benchmark::State& state) {
 void QueuePackAndSend(benchmark::State& state) {
     const Sink sink;
     Owner owner;
-    const auto transport = CreateTransport(kTransportUdp, owner, owner);
+    const auto transport = CreateTransport(ZEL_TRANSPORT_UDP, owner, owner);
     tTransportParams params;
-    params.kind = kTransportUdp;
+    params.kind = ZEL_TRANSPORT_UDP;
     params.remoteHost = "127.0.0.1";
     params.remotePort = GetPort(sink.address);
     if (transport->Open(params, nullptr) != 0) return state.SkipWithError("no transport");

@@ -88,14 +88,6 @@ bool tArsCoordinator::SetAudioProfile(uint32_t now, uint32_t stream, uint32_t pr
     return true;
 }
 
-bool tArsCoordinator::SetVideoProfile(uint32_t now, uint32_t stream, uint32_t kind) {
-    tArsStreamBinding* const binding = Find(stream);
-    auto created = CreateVideoProfile(kind);
-    if (!binding || !binding->IsVideo() || !created) return false;
-    binding->SetProfile(now, std::move(created));
-    return true;
-}
-
 bool tArsCoordinator::SetProfileMode(uint32_t stream, uint8_t mode) {
     tArsStreamBinding* const binding = Find(stream);
     if (!binding || !binding->IsVideo()) return false;

@@ -21,7 +21,6 @@ public:
     bool UnregisterStream(uint32_t stream);
 
     bool SetAudioProfile(uint32_t now, uint32_t stream, uint32_t profile);
-    bool SetVideoProfile(uint32_t now, uint32_t stream, uint32_t kind);
     bool SetProfileMode(uint32_t stream, uint8_t mode);  // not 0: slow video gets smaller instead
     bool SetStreamState(uint32_t stream, bool on);
     bool SetRateRange(uint32_t now, uint32_t stream, uint32_t upper, uint32_t lower);

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
 
+#include "ars/loss_period_estimator.h"
 #include "rtp/fec_code.h"
 
 // What rate control changes of a speech encoder.
@@ -65,10 +65,7 @@ protected:
 
 // What rate control knows about one payload type of a participant.
 struct tArsStatistics {
-    // How many bursts of losses; then the mean, lowest and highest distance and length, in ms.
-    std::array<uint32_t, 7> bursts{};
-    float burstLoss = 0;  // percent
-    float gapLoss = 0;
+    tLossPeriodEstimator::Statistics losses;
     uint32_t lossEpisodes = 0;
     uint32_t rateProblems = 0;
     uint32_t roundTrip = 0;  // ms

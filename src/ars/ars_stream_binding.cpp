@@ -184,14 +184,7 @@ bool tArsStreamBinding::GetStatistics(uint32_t ssrc, uint8_t payloadType,
                                       tArsStatistics& statistics) const {
     const Participant* const participant = Find(ssrc);
     if (!participant) return false;
-    tLossPeriodEstimator::Statistics losses;
-    if (participant->received->GetStatistics(payloadType, losses)) {
-        statistics.bursts = {losses.bursts,          losses.interval, losses.shortestInterval,
-                             losses.longestInterval, losses.length,   losses.shortestLength,
-                             losses.longestLength};
-        statistics.burstLoss = static_cast<float>(losses.burstLoss) / 256 * 100;
-        statistics.gapLoss = static_cast<float>(losses.gapLoss) / 256 * 100;
-    }
+    participant->received->GetStatistics(payloadType, statistics.losses);
     const tArsParticipant::State state = ars_.GetParticipant(participant->id)->GetState();
     statistics.roundTrip = state.roundTrip;
     statistics.reportTrip = state.reportTrip;

@@ -168,7 +168,7 @@ bool tDuplexSettings::SetAecFreq(uint32_t rateCode) {
     const tLogScope scope(&log_, kLogErrors, "tAudioThread::SetAecFreq|freq: %u", rateCode);
     const tLockGuard state(stateLock_);
     log_.SetError(0);
-    if (rateCode != kRate8000 && rateCode != kRate16000) {
+    if (rateCode != ZEL_RATE_8000 && rateCode != ZEL_RATE_16000) {
         log_.SetError(kErrorParameter);
         return false;
     }
@@ -271,7 +271,7 @@ void tDuplexSettings::BeginMeasuring() {
     measured_ = {mode, GetAutoMode(), path_.GetGainControl(), path_.GetProcessorRate(), saved_};
     SetAutoMode(false);
     RunGainControl(false);
-    SetAecFreq(kRate16000);
+    SetAecFreq(ZEL_RATE_16000);
     SetMode(kHeadsetTransparent);
 }
 

@@ -97,7 +97,7 @@ private:
     std::array<tAudioDataHook, 5> hooks_;
     uint32_t captureRate_ = 0;
     uint32_t playbackRate_ = 0;
-    std::atomic<uint32_t> processorRate_{kRate16000};
+    std::atomic<uint32_t> processorRate_{ZEL_RATE_16000};
     bool usbOutput_ = false;
     tHighPassFilter highPass_;
     tRateConverter fromCapture_;   // to the processor's rate

@@ -33,7 +33,7 @@ tSpeechEnh::tSpeechEnh(std::shared_ptr<AudioBackend> backend, tiNotificationPost
       wizard_(*this, log_, stateLock_) {
     const tLockGuard control(controlLock_);
     UpdateDeviceRates();
-    duplex_.SetAecFreq(kRate16000);
+    duplex_.SetAecFreq(ZEL_RATE_16000);
     playback_.Start();
 }
 

@@ -52,7 +52,7 @@ AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink
       inputMixer_(CreateInputMixer(services, backend, inputs_, outputs_)),
       outputMixer_(CreateOutputMixer(services, backend, outputs_)),
       route_(log_, *inputMixer_, *outputMixer_,
-             [this](RecordingLine line) { Raise(kRecordingLineValue, uint32_t(line)); }),
+             [this](RecordingLine line) { RaiseControl(kRecordingLineValue, uint32_t(line)); }),
       advControls_(log_),
       gains_(log_, *inputMixer_, *outputMixer_),
       device_(log_, backend, inputs_, outputs_),
@@ -229,8 +229,8 @@ int32_t AudioInterface::SelectOutput(const char* name) {
 
 int32_t AudioInterface::Pump() {
     const tAudioDeviceWrapper::PumpResult result = wrapper_.Pump();
-    if (captureFailures_.Count(result.capture)) Raise(kCaptureFailing);
-    if (renderFailures_.Count(result.render)) Raise(kRenderFailing);
+    if (captureFailures_.Count(result.capture)) Raise(ZEL_EVENT_CAPTURE_FAILS);
+    if (renderFailures_.Count(result.render)) Raise(ZEL_EVENT_PLAYBACK_FAILS);
     const bool isForEngine = result.code == kDeviceOutOfSync || result.code == kDeviceAudioStopped;
     return isForEngine ? result.code : kDeviceOk;
 }
@@ -248,16 +248,17 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
     int32_t result = kDeviceOk;
     flags = 0;
     if (const uint32_t entries = EnumInputDeviceNames(0, nullptr, 0)) {
-        flags |= kHasInput;
+        flags |= ZEL_CAPS_INPUT;
         if (!IsCaptureOpen()) {
             DeviceLock test;
             if (backend_.LocksInputs() &&
                 test.Take(InputLockName(inputs_.GetResolvedName())) != DeviceLock::Result::First) {
-                flags |= kInputUsedByOther;
+                flags |= ZEL_CAPS_INPUT_TAKEN;
             }
             if (const auto device = inputs_.GetDeviceOrDefault()) {
-                if (!backend_.Open(Dir::Capture, device->id, kTestRate)) flags |= kInputNotUsable;
-                if (entries > 2 && HasOtherUsableInput(device->id)) flags |= kHasOtherInput;
+                if (!backend_.Open(Dir::Capture, device->id, kTestRate))
+                    flags |= ZEL_CAPS_INPUT_FAILS;
+                if (entries > 2 && HasOtherUsableInput(device->id)) flags |= ZEL_CAPS_OTHER_INPUT;
             } else {
                 LogPrintfSafe(log_, kLogWarnings, "AudioInterface: cannot find input device");
                 result = kDeviceFailed;
@@ -265,9 +266,9 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
         }
     }
     if (const uint32_t entries = EnumOutputDeviceNames(0, nullptr, 0)) {
-        flags |= kHasOutput;
-        if (entries > 2) flags |= kHasOtherOutput;
-        if (flags & kHasInput) flags |= kHasBothDirections;
+        flags |= ZEL_CAPS_OUTPUT;
+        if (entries > 2) flags |= ZEL_CAPS_OTHER_OUTPUT;
+        if (flags & ZEL_CAPS_INPUT) flags |= ZEL_CAPS_DUPLEX;
     }
     flags |= GetMixerCapabilities();
     return result;
@@ -284,17 +285,17 @@ uint32_t AudioInterface::GetMixerCapabilities() {
     };
     const bool hasInput = EnumInputDeviceNames(0, nullptr, 0) > 0;
     const bool hasOutput = EnumOutputDeviceNames(0, nullptr, 0) > 0;
-    add(kHasInputVolume, hasInput && inputMixer_->HasVolumeControl());
-    add(kHasOutputVolume, hasOutput && outputMixer_->HasVolumeControl());
-    add(kMicAudible, hasInput && hasOutput && isAudible(RecordingLine::Microphone));
-    add(kLineInAudible, hasInput && hasOutput && isAudible(RecordingLine::LineIn));
-    add(kHasLineIn, inputMixer_->GetLineIndex(RecordingLine::LineIn) >= 0);
-    add(kHasStereoMix, inputMixer_->GetStereoMixIndex() >= 0);
+    add(ZEL_CAPS_INPUT_VOLUME, hasInput && inputMixer_->HasVolumeControl());
+    add(ZEL_CAPS_OUTPUT_VOLUME, hasOutput && outputMixer_->HasVolumeControl());
+    add(ZEL_CAPS_MIC_AUDIBLE, hasInput && hasOutput && isAudible(RecordingLine::Microphone));
+    add(ZEL_CAPS_LINE_AUDIBLE, hasInput && hasOutput && isAudible(RecordingLine::LineIn));
+    add(ZEL_CAPS_LINE_IN, inputMixer_->GetLineIndex(RecordingLine::LineIn) >= 0);
+    add(ZEL_CAPS_STEREO_MIX, inputMixer_->GetStereoMixIndex() >= 0);
     uint32_t boost;
     if (const auto index = advControls_.FindMicBoost();
         index && advControls_.GetValue(*index, boost)) {
-        add(kHasMicBoost, true);
-        add(kMicBoostOn, boost != 0);
+        add(ZEL_CAPS_BOOST, true);
+        add(ZEL_CAPS_BOOST_ON, boost != 0);
     }
     return flags;
 }
@@ -356,12 +357,13 @@ bool AudioInterface::FindMicBoostControl(uint32_t* kind, uint32_t* index) const 
     return true;
 }
 
-void AudioInterface::Raise(AudioDeviceEventCode code) {
+void AudioInterface::Raise(uint32_t code) {
     if (services_.events) services_.events->PostRecord({sizeof(tNotification), code, 0});
 }
 
-void AudioInterface::Raise(MixerValueKind kind, uint32_t value) {
-    const tAudioDeviceEvent event{{sizeof(tAudioDeviceEvent), kMixerValueChanged, 0}, kind, value};
+void AudioInterface::RaiseControl(MixerValueKind kind, uint32_t value) {
+    const tAudioDeviceEvent event{
+        {sizeof(tAudioDeviceEvent), ZEL_EVENT_AUDIO_CONTROL, 0}, kind, value};
     if (services_.events) services_.events->PostRecord(event.head);
 }
 
@@ -388,15 +390,15 @@ void AudioInterface::OnMessage(uint32_t message, uintptr_t token, uintptr_t cont
         uint16_t volume;
         uint32_t boost;
         if (inputMixer_->OnControlChange(uint32_t(control), volume)) {
-            Raise(kMicVolumeValue, volume);
+            RaiseControl(kMicVolumeValue, volume);
         } else if (advControls_.IsBoostChange(uint32_t(control), boost)) {
-            Raise(kMicBoostValue, boost);
+            RaiseControl(kMicBoostValue, boost);
         }
     } else if (token == outputMixer_->GetHandle()) {
         uint32_t value = 0;
         const auto change = outputMixer_->OnControlChange(uint32_t(control), value);
-        if (change == tOutputMixer::Change::Volume) Raise(kSpeakerVolumeValue, value);
-        if (change == tOutputMixer::Change::Mute) Raise(kSpeakerMuteValue, value);
+        if (change == tOutputMixer::Change::Volume) RaiseControl(kSpeakerVolumeValue, value);
+        if (change == tOutputMixer::Change::Mute) RaiseControl(kSpeakerMuteValue, value);
     }
 }
 
@@ -434,11 +436,11 @@ void AudioInterface::CheckDeviceLists() {
     }
     if (listChanged) {
         sink_.OnDeviceListChange();
-        Raise(kDeviceListChanged);
+        Raise(ZEL_EVENT_AUDIO_DEVICES);
     }
     if (defaultChanged) {
         sink_.OnDefaultDeviceChange();
-        Raise(kDefaultDeviceChanged);
+        Raise(ZEL_EVENT_AUDIO_DEFAULT);
     }
 }
 

@@ -21,6 +21,7 @@
 #include "platform/audio/device_lock.h"
 #include "platform/clock.h"
 #include "platform/periodic_timer.h"
+#include "zelaudiolib.h"
 
 // Goes to the client as it stands; head.size is 16 where kind and value say nothing.
 struct tAudioDeviceEvent {
@@ -29,39 +30,13 @@ struct tAudioDeviceEvent {
     uint32_t value;
 };
 
-enum AudioDeviceEventCode : uint32_t {
-    kDeviceListChanged = 1,
-    kDefaultDeviceChanged = 2,
-    kMixerValueChanged = 10,
-    kCaptureFailing = 11,
-    kRenderFailing = 12,
-};
-
-// Kinds of kMixerValueChanged.
+// Kinds of ZEL_EVENT_AUDIO_CONTROL.
 enum MixerValueKind : uint32_t {
     kRecordingLineValue = 1,
     kSpeakerMuteValue = 2,
     kSpeakerVolumeValue = 3,
     kMicVolumeValue = 4,
     kMicBoostValue = 5,
-};
-
-enum DeviceCapability : uint32_t {
-    kHasInput = 0x1,
-    kHasOtherInput = 0x2,
-    kHasInputVolume = 0x4,
-    kInputNotUsable = 0x8,
-    kInputUsedByOther = 0x10,
-    kHasOutput = 0x100,
-    kHasOtherOutput = 0x200,
-    kHasOutputVolume = 0x400,
-    kMicAudible = 0x10000,  // in the speaker, without the engine
-    kLineInAudible = 0x20000,
-    kHasLineIn = 0x80000,
-    kHasStereoMix = 0x100000,
-    kHasBothDirections = 0x600000,
-    kHasMicBoost = 0x800000,
-    kMicBoostOn = 0x1000000,
 };
 
 enum class CaptureMode : uint32_t {
@@ -141,7 +116,7 @@ public:
     std::string CheckDefaultInputDevice() { return CheckDefaultDevice(inputs_, "input"); }
     std::string CheckDefaultOutputDevice() { return CheckDefaultDevice(outputs_, "output"); }
 
-    int32_t GetDeviceCapabilities(uint32_t& flags);  // DeviceCapability
+    int32_t GetDeviceCapabilities(uint32_t& flags);  // ZEL_CAPS_...
 
     // The devices' own rates, at most 48000 Hz. Without a microphone or a speaker it fails: then
     // GetDeviceSampleRate has one that every device takes.
@@ -203,8 +178,8 @@ private:
     std::string CheckDefaultDevice(tWaveDeviceEnum& devices, const char* direction);
     void CheckDeviceLists();
     void CheckLater(uint32_t delayMs);
-    void Raise(AudioDeviceEventCode code);
-    void Raise(MixerValueKind kind, uint32_t value);
+    void Raise(uint32_t code);
+    void RaiseControl(MixerValueKind kind, uint32_t value);
 
     void OnMessage(uint32_t message, uintptr_t token, uintptr_t control) override;
     bool OnTimer(uint32_t id) override;

@@ -81,7 +81,7 @@ int32_t tiWaveAudioDeviceInterface::GetMaxKsRate(uint32_t& captureRate, uint32_t
         const auto device = side.devices.GetDeviceOrDefault();
         if (!device) return 0;
         const uint32_t rate = std::min(device->nativeRate, 48000u);
-        return GetSampleRateCode(rate) >= kRate8000 ? rate : 48000;
+        return GetSampleRateCode(rate) >= ZEL_RATE_8000 ? rate : 48000;
     };
     captureRate = rateOf(capture_);
     renderRate = rateOf(render_);

@@ -46,8 +46,8 @@ struct tNotificationControl::Handlers {
         std::unique_lock guard(lock);
         const auto all = general;
         Pair<DeviceHandler> devices;
-        if (record.code == kAudioDevicesChanged) devices = audioDevices;
-        if (record.code == kVideoDevicesChanged) devices = videoDevices;
+        if (record.code == ZEL_EVENT_AUDIO_DEVICES) devices = audioDevices;
+        if (record.code == ZEL_EVENT_VIDEO_DEVICES) devices = videoDevices;
         guard.unlock();
 
         const tClientCallScope scope(ClientCall::Event);
@@ -116,7 +116,7 @@ bool tNotificationControl::PostRecord(const tNotification& record) {
 
     // Channel events leave the queue together with what else is owed to their channel.
     const bool ofChannel = record.size == sizeof(tChannelNotification) &&
-                           record.code >= kChannelStarted && record.code < kPlayerEnded;
+                           record.code >= ZEL_EVENT_STARTED && record.code < ZEL_EVENT_PLAYER_END;
     const uint32_t owner =
         ofChannel ? reinterpret_cast<const tChannelNotification&>(copy->Head()).channel : 0;
     // One pointer fits into the queue's call, which then takes nothing from the heap.

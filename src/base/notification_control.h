@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/owed_calls.h"
 #include "platform/thread.h"
+#include "zelaudiolib.h"
 
 // Client code reads these records as they stand.
 struct tNotification {
@@ -21,26 +22,6 @@ struct tChannelNotification {
     uint32_t parameter;
 };
 static_assert(sizeof(tNotification) == 16 && sizeof(tChannelNotification) == 24);
-
-enum NotificationCode : uint32_t {
-    kAudioDevicesChanged = 1,
-    kVideoDevicesChanged = 3,
-    kVideoDeviceLost = 4,
-    kChannelStarted = 1000,
-    kChannelStopped = 1001,
-    kParticipantAdded = 1002,
-    kParticipantRemoved = 1003,
-    kFirstParticipant = 1004,
-    kSendFailed = 1005,
-    kReceiveFailed = 1006,
-    kPeerSilent = 1007,
-    kPeerHeard = 1008,
-    kPeerLoss = 1009,
-    kPeerFourthAlarm = 1010,
-    kPictureFormat = 2002,
-    kPlayerEnded = 5000,
-    kRecorderFailed = 5001,
-};
 
 // What components need in order to tell the client something. Any thread, under any lock.
 class tiNotificationPost {

@@ -21,8 +21,8 @@ uint32_t GetSampleRateCode(uint32_t hz) {
 }
 
 bool IsValidSampleRateCode(uint32_t code, uint32_t* out) {
-    const bool valid = code >= kRate5512 && code <= kRate48000;
-    if (out) *out = valid ? code : uint32_t{kRateNone};
+    const bool valid = code >= ZEL_RATE_5512 && code <= ZEL_RATE_48000;
+    if (out) *out = valid ? code : kRateNone;
     return valid;
 }
 

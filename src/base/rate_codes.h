@@ -2,19 +2,10 @@
 
 #include <cstdint>
 
-// Sample rates travel as codes 1 to 9; 0 is none or unknown.
-enum SampleRateCode : uint32_t {
-    kRateNone = 0,
-    kRate5512 = 1,
-    kRate8000 = 2,
-    kRate11025 = 3,
-    kRate16000 = 4,
-    kRate22050 = 5,
-    kRate24000 = 6,
-    kRate32000 = 7,
-    kRate44100 = 8,
-    kRate48000 = 9,
-};
+#include "zelaudiolib.h"
+
+// Sample rates travel as the client's codes, ZEL_RATE_...
+constexpr uint32_t kRateNone = 0;  // or unknown
 
 uint32_t GetSampleRateCode(uint32_t hz);   // 0 for any other rate
 uint32_t GetSampleRateHz(uint32_t code);   // 5512 for code 1; 0 for a bad code

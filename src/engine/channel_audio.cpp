@@ -39,10 +39,7 @@ uint32_t tChannelAudio::Open() {
         Close();
         return ZEL_FAILED;
     }
-    tParticipantParams participants;
-    participants.mask = tParticipantParams::kChannelId;
-    participants.channelId = handle_;
-    decoder_->SetParams(participants);
+    decoder_->SetParams({.channelId = handle_});
     RegisterStream();
     log_.Print(kLogFull, "AudioEngine successfully opened");
     return ZEL_OK;
@@ -50,7 +47,7 @@ uint32_t tChannelAudio::Open() {
 
 bool tChannelAudio::OpenInput(tiExtendedIO& io) {
     const uint32_t known = GetEncoderRate();
-    const uint32_t rate = known ? known : uint32_t{kRate16000};
+    const uint32_t rate = known ? known : uint32_t{ZEL_RATE_16000};
     LogPrintfSafe(&log_, kLogFull, "Set audio encoder frequency to %u", GetSampleRateHz(rate));
     inputParams_.mask = tExtendedIOChannelParams::kRate | tExtendedIOChannelParams::kChannelId |
                         tExtendedIOChannelParams::kMixGroup | tExtendedIOChannelParams::kMixTag |
@@ -122,10 +119,8 @@ uint32_t tChannelAudio::SetHold(bool hold) {
     const tLockGuard guard(channel_.GetLock());
     if (!channel_.IsMuted()) engine_.GetAudio().CountLiveChannel(!hold);
     if (hold) {
-        tClockInfo clock;
-        const bool known = encoder_->GetClockInfo(clock);
-        heldTimestamp_ = known ? clock.timestamp : 0;
-        heldSince_ = known ? Clock::System().TickMs() : 0;
+        heldTimestamp_ = encoder_->GetTimestamp();
+        heldSince_ = Clock::System().TickMs();
         encoder_->Reset(true, 0, 0, true);
     } else {
         ResumeTimestamp();
@@ -199,8 +194,6 @@ void tChannelAudio::RemoveParticipant(uint32_t id) {
 }
 
 bool tChannelAudio::GetTimestamp(uint32_t& timestamp) {
-    tClockInfo clock;
-    if (!encoder_->GetClockInfo(clock)) return false;
-    timestamp = clock.timestamp;
+    timestamp = encoder_->GetTimestamp();
     return true;
 }

@@ -68,7 +68,7 @@ public:
     bool SetAudioMode(const tArsAudioMode& mode) override;
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                            uint32_t* flags) override;
-    bool GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) override;
+    bool GetPlayoutInfo(uint32_t peer, tPlayoutInfo& info) override;
 
 private:
     // How one packet of a codec looks.

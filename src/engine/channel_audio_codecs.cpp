@@ -168,7 +168,7 @@ bool tChannelAudio::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uin
     // A client's codec, which is the encoder's current one when its payload type is set.
     tCodecInfo info;
     if (!GetCodecInfo(0, 1, info)) return false;
-    if (info.rateCode < kRate8000 || info.rateCode > kRate48000) return false;
+    if (info.rateCode < ZEL_RATE_8000 || info.rateCode > ZEL_RATE_48000) return false;
     if (rtpRate) *rtpRate = GetSampleRateHz(info.rateCode);
     if (mediaRate) *mediaRate = 8000;
     if (flags) *flags = 0;
@@ -237,7 +237,7 @@ uint32_t tChannelAudio::SetRtpTimestamp(uint32_t timestamp) {
 
 uint32_t tChannelAudio::GetEncoderRate() const {
     tCodecInfo info;
-    return GetCodecInfo(0, 1, info) ? info.rateCode : uint32_t{kRateNone};
+    return GetCodecInfo(0, 1, info) ? info.rateCode : kRateNone;
 }
 
 bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {

@@ -7,18 +7,10 @@ namespace {
 // In the client's records and in the decoder's.
 constexpr uint32_t kTicksPerMs = 8;
 
-struct FieldPair {
-    uint32_t client;
-    uint32_t decoder;
-};
-constexpr FieldPair kDecoderFields[] = {
-    {ZEL_CHANNEL_SPEAKER_MUTE, tParticipantParams::kMute},
-    {ZEL_CHANNEL_OUTPUT_GAIN, tParticipantParams::kGain},
-    {ZEL_CHANNEL_MIX_GAIN, tParticipantParams::kMixGain},
-    {ZEL_CHANNEL_CONCEALMENT, tParticipantParams::kLossConcealment},
-    {ZEL_CHANNEL_ADAPTIVE_PLAYOUT, tParticipantParams::kAdaptivePlayout},
-    {ZEL_CHANNEL_MINIMUM_DELAY, tParticipantParams::kMinimumDelay},
-};
+// What the decoder sees to.
+constexpr uint32_t kPlayoutFields = ZEL_CHANNEL_SPEAKER_MUTE | ZEL_CHANNEL_OUTPUT_GAIN |
+                                    ZEL_CHANNEL_MIX_GAIN | ZEL_CHANNEL_CONCEALMENT |
+                                    ZEL_CHANNEL_ADAPTIVE_PLAYOUT | ZEL_CHANNEL_MINIMUM_DELAY;
 
 }  // namespace
 
@@ -26,27 +18,20 @@ uint32_t tChannelAudio::GetAudioParams(tZelChannelAudio& params) {
     const tLockGuard guard(channel_.GetLock());
     const uint32_t asked = params.mask;
     params = {};
-    params.mask = asked & (ZEL_CHANNEL_MIC_MUTE | ZEL_CHANNEL_INPUT_GAIN | ZEL_CHANNEL_HOOK |
-                           ZEL_CHANNEL_MIX_GROUP);
+    params.mask = asked & (kPlayoutFields | ZEL_CHANNEL_MIC_MUTE | ZEL_CHANNEL_INPUT_GAIN |
+                           ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP);
     if (asked & ZEL_CHANNEL_MIC_MUTE) params.mic_mute = inputParams_.muteMic;
     if (asked & ZEL_CHANNEL_INPUT_GAIN) params.input_gain = inputParams_.gain;
     if (asked & ZEL_CHANNEL_HOOK) params.hook = inputParams_.mixTag != 0;
     if (asked & ZEL_CHANNEL_MIX_GROUP) params.mix_group = inputParams_.mixGroup;
 
-    tParticipantParams decoder;
-    for (const auto& [client, field] : kDecoderFields) {
-        if (asked & client) decoder.mask |= field;
-    }
-    if (decoder.mask == 0 || decoder_->GetParams(decoder) != 0) return ZEL_OK;
-    for (const auto& [client, field] : kDecoderFields) {
-        if (decoder.mask & field) params.mask |= asked & client;
-    }
-    params.speaker_mute = decoder.mute;
-    params.output_gain = decoder.gain;
-    params.mix_gain = decoder.mixGain;
-    params.concealment = decoder.lossConcealment;
-    params.adaptive_playout = decoder.adaptivePlayout;
-    params.minimum_delay = decoder.minimumDelay / kTicksPerMs;
+    const tParticipantParams played = decoder_->GetParams();
+    if (asked & ZEL_CHANNEL_SPEAKER_MUTE) params.speaker_mute = played.mute;
+    if (asked & ZEL_CHANNEL_OUTPUT_GAIN) params.output_gain = played.gain;
+    if (asked & ZEL_CHANNEL_MIX_GAIN) params.mix_gain = played.mixGain;
+    if (asked & ZEL_CHANNEL_CONCEALMENT) params.concealment = played.lossConcealment;
+    if (asked & ZEL_CHANNEL_ADAPTIVE_PLAYOUT) params.adaptive_playout = played.adaptivePlayout;
+    if (asked & ZEL_CHANNEL_MINIMUM_DELAY) params.minimum_delay = played.minimumDelay / kTicksPerMs;
     return ZEL_OK;
 }
 
@@ -55,11 +40,11 @@ uint32_t tChannelAudio::SetAudioParams(tZelChannelAudio& params) {
                           channel_.GetName(), params.mask);
     const tLockGuard guard(channel_.GetLock());
     const uint32_t asked = params.mask;
-    params.mask = asked & (ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP);
+    params.mask = asked & (kPlayoutFields | ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP);
 
     tExtendedIOChannelParams input = inputParams_;
     input.mask = 0;
-    tParticipantParams decoder;
+    tParticipantParams played = decoder_->GetParams();
     if (asked & ZEL_CHANNEL_MIC_MUTE) {
         input.mask |= tExtendedIOChannelParams::kMuteMic;
         input.muteMic = params.mic_mute != 0;
@@ -70,33 +55,26 @@ uint32_t tChannelAudio::SetAudioParams(tZelChannelAudio& params) {
     }
     if ((asked & ZEL_CHANNEL_MIX_GROUP) && params.mix_group != inputParams_.mixGroup) {
         input.mask |= tExtendedIOChannelParams::kMixGroup;
-        decoder.mask |= tParticipantParams::kMixGroup;
-        input.mixGroup = decoder.mixGroup = params.mix_group;
+        input.mixGroup = played.mixGroup = params.mix_group;
     }
     // The own handle as tag keeps the channel's participants out of what it sends.
     const uint32_t tag = params.hook ? handle_ : 0;
     if ((asked & ZEL_CHANNEL_HOOK) && tag != inputParams_.mixTag) {
         input.mask |= tExtendedIOChannelParams::kMixTag;
-        decoder.mask |= tParticipantParams::kMixTag;
-        input.mixTag = decoder.mixTag = tag;
+        input.mixTag = played.mixTag = tag;
     }
-    for (const auto& [client, field] : kDecoderFields) {
-        if (asked & client) decoder.mask |= field;
-    }
-    decoder.mute = params.speaker_mute != 0;
-    decoder.gain = params.output_gain;
-    decoder.mixGain = params.mix_gain;
-    decoder.lossConcealment = params.concealment != 0;
-    decoder.adaptivePlayout = params.adaptive_playout != 0;
-    decoder.minimumDelay = params.minimum_delay * kTicksPerMs;
+    if (asked & ZEL_CHANNEL_SPEAKER_MUTE) played.mute = params.speaker_mute != 0;
+    if (asked & ZEL_CHANNEL_OUTPUT_GAIN) played.gain = params.output_gain;
+    if (asked & ZEL_CHANNEL_MIX_GAIN) played.mixGain = params.mix_gain;
+    if (asked & ZEL_CHANNEL_CONCEALMENT) played.lossConcealment = params.concealment != 0;
+    if (asked & ZEL_CHANNEL_ADAPTIVE_PLAYOUT) played.adaptivePlayout = params.adaptive_playout != 0;
+    if (asked & ZEL_CHANNEL_MINIMUM_DELAY) played.minimumDelay = params.minimum_delay * kTicksPerMs;
 
     if (input.mask != 0 && input_->SetParams(input)) {
         inputParams_ = input;
         params.mask |= asked & (ZEL_CHANNEL_MIC_MUTE | ZEL_CHANNEL_INPUT_GAIN);
     }
-    if (decoder.mask != 0 && decoder_->SetParams(decoder) == 0) {
-        for (const auto& [client, field] : kDecoderFields) params.mask |= asked & client;
-    }
+    decoder_->SetParams(played);
     return ZEL_OK;
 }
 

@@ -21,7 +21,7 @@ uint32_t tChannelAudio::GetStatistics(uint32_t participant, tZelAudioStatistics&
         return ZEL_NO_PARTICIPANT;
     }
     tParticipantInfo info;
-    if (decoder_->GetParticipantInfo(participant, info) != 0) {
+    if (!decoder_->GetParticipantInfo(participant, info)) {
         log_.Print(kLogErrors, "%s: tMediaChannel::GetStatistics[audio]: can't get decoder params",
                    channel_.GetName());
         return ZEL_FAILED;
@@ -64,27 +64,26 @@ void tChannelAudio::FillRateStatistics(uint32_t participant, uint32_t payloadTyp
     }
     out.round_trip = ars.roundTrip;
     out.report_trip = ars.reportTrip;
-    out.bursts = ars.bursts[0];
-    out.burst_interval = ars.bursts[1];
-    out.burst_interval_min = ars.bursts[2];
-    out.burst_interval_max = ars.bursts[3];
-    out.burst_length = ars.bursts[4];
-    out.burst_length_min = ars.bursts[5];
-    out.burst_length_max = ars.bursts[6];
-    out.burst_loss = ars.burstLoss;
-    out.gap_loss = ars.gapLoss;
+    out.bursts = ars.losses.bursts;
+    out.burst_interval = ars.losses.interval;
+    out.burst_interval_min = ars.losses.shortestInterval;
+    out.burst_interval_max = ars.losses.longestInterval;
+    out.burst_length = ars.losses.length;
+    out.burst_length_min = ars.losses.shortestLength;
+    out.burst_length_max = ars.losses.longestLength;
+    out.burst_loss = static_cast<float>(ars.losses.burstLoss) / 256 * 100;
+    out.gap_loss = static_cast<float>(ars.losses.gapLoss) / 256 * 100;
     out.loss_episodes = ars.lossEpisodes;
     out.rate_problems = ars.rateProblems;
 }
 
-bool tChannelAudio::GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) {
+bool tChannelAudio::GetPlayoutInfo(uint32_t peer, tPlayoutInfo& info) {
     tParticipantStatistics counts;
     tJitterStatistics jitter;
     if (!decoder_->GetStatistics(peer, counts) || !decoder_->GetJitterStatistics(peer, jitter)) {
         return false;
     }
-    values = {counts.packets.received, counts.packets.rebuilt, RemainingLost(counts.packets),
-              jitter.bufferedTicks / 8};
+    info = {counts.packets.received, RemainingLost(counts.packets), jitter.bufferedTicks / 8};
     return true;
 }
 
@@ -100,7 +99,7 @@ uint32_t tChannelAudio::GetAudioPlayoutPosition(uint32_t participant, uint32_t& 
         return ZEL_NO_PARTICIPANT;
     }
     tLastPacketInfo last;
-    if (decoder_->GetLastPacketInfo(participant, last) != 0) {
+    if (!decoder_->GetLastPacketInfo(participant, last)) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::GetAudioPlayoutPosition: Failed to get timestamp for "
                    "participant %u",
@@ -130,7 +129,7 @@ void tChannelAudio::ResetStatistics(uint32_t participant) {
 
 bool tChannelAudio::GetParticipantTimestamp(uint32_t participant, uint32_t& timestamp) {
     tParticipantInfo info;
-    if (decoder_->GetParticipantInfo(participant, info) != 0) {
+    if (!decoder_->GetParticipantInfo(participant, info)) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::RTP_GetParticipantInfo[audio]: can't get decoder params",
                    channel_.GetName());

@@ -191,7 +191,7 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
         decoder_->ProcessDecode();
         if (formatChanged_.exchange(false)) {
             engine_.NotifyRenders();
-            engine_.GetNotifications().PostChannelEvent(kPictureFormat, handle_, 0);
+            engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_PICTURE_FORMAT, handle_, 0);
         }
         const uint32_t now = Clock::System().TickMs();
         {
@@ -282,11 +282,10 @@ bool tChannelVideo::GetParticipantTimestamp(uint32_t participant, uint32_t& time
     return found != nullptr;
 }
 
-bool tChannelVideo::GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) {
+bool tChannelVideo::GetPlayoutInfo(uint32_t peer, tPlayoutInfo& info) {
     const auto participant = decoder_->GetParticipant(peer);
     if (!participant) return false;
     const tVideoParticipantStats counts = participant->GetStatistics();
-    values = {counts.totals.packets, counts.repair.rebuilt, counts.repair.lost,
-              counts.bufferedSpan};
+    info = {counts.totals.packets, counts.repair.lost, counts.bufferedSpan};
     return true;
 }

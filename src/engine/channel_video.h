@@ -84,7 +84,7 @@ public:
     void SetCaptureRate(float rate) override { wantedCaptureRate_ = rate; }
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                            uint32_t* flags) override;
-    bool GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) override;
+    bool GetPlayoutInfo(uint32_t peer, tPlayoutInfo& info) override;
 
 private:
     // A codec of the client, under the type that this channel knows it by.

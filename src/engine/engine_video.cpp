@@ -103,8 +103,8 @@ void tEngineVideo::RefreshDevices() {
         return ZEL_OK;
     });
     if (result != ZEL_OK) return;
-    if (lost) engine_.GetNotifications().PostEvent(kVideoDeviceLost);
-    engine_.GetNotifications().PostEvent(kVideoDevicesChanged);
+    if (lost) engine_.GetNotifications().PostEvent(ZEL_EVENT_VIDEO_LOST);
+    engine_.GetNotifications().PostEvent(ZEL_EVENT_VIDEO_DEVICES);
 }
 
 uint32_t tEngineVideo::GetDeviceCount(uint32_t& count) {

@@ -10,7 +10,7 @@ namespace {
 tTransportParams ToTransportParams(const tZelTransport& record, uint32_t handle) {
     tTransportParams params;
     params.kind = record.kind;
-    if (record.kind == kTransportApplication) {
+    if (record.kind == ZEL_TRANSPORT_APPLICATION) {
         const auto client = record.to.application;
         if (client.send) {
             params.send = [client, handle](uint32_t kind, std::span<const uint8_t> data) {
@@ -180,13 +180,13 @@ uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start, bool hostsKnown
     if (const uint32_t result = part_.Start()) return result;
     state_ = tChannelState::Started;
     if (const uint32_t result = StartThreads()) return result;
-    engine_.GetNotifications().PostChannelEvent(kChannelStarted, handle_, 0);
+    engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_STARTED, handle_, 0);
     log_.Print(kLogFull, "Common part is started (state=%X)", GetStateWord());
     return ZEL_OK;
 }
 
 uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKnown) {
-    if (record.kind == kTransportReservedUdp) {
+    if (record.kind == ZEL_TRANSPORT_UDP_RECEIVER) {
         if (!receiver_) {
             log_.Print(kLogErrors, "Local RTP/RTCP ports are not allocated");
             return ZEL_NO_PORTS;
@@ -206,7 +206,7 @@ uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKno
     session_.SetTransport(transport_.get(), !noRtcp_);
 
     tPreUdpTransport* const reserved =
-        record.kind == kTransportReservedUdp ? receiver_.get() : nullptr;
+        record.kind == ZEL_TRANSPORT_UDP_RECEIVER ? receiver_.get() : nullptr;
     const uint32_t result = hostsKnown
                                 ? transport_->Open(ToTransportParams(record, handle_), reserved)
                                 : uint32_t{ZEL_NO_HOST};
@@ -253,7 +253,7 @@ void tMediaChannel::Stop() {
     part_.Reset();
     queue_.Flush();
     if (receiverOwned_) receiver_.reset();
-    if (wasStarted) engine_.GetNotifications().PostChannelEvent(kChannelStopped, handle_, 0);
+    if (wasStarted) engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_STOPPED, handle_, 0);
 }
 
 // Its thread takes the channel lock, so nobody may hold it here.

@@ -22,10 +22,10 @@ void tMediaChannel::OnPeer(uint32_t peer, bool added) {
         if (client.function) client.function(client.context, handle, peer, added);
     });
     auto& notifications = engine_.GetNotifications();
-    notifications.PostChannelEvent(added ? kParticipantAdded : kParticipantRemoved, handle_, peer);
+    notifications.PostChannelEvent(added ? ZEL_EVENT_JOINED : ZEL_EVENT_LEFT, handle_, peer);
     if (added && !firstParticipantSeen_) {
         firstParticipantSeen_ = true;
-        notifications.PostChannelEvent(kFirstParticipant, handle_, peer);
+        notifications.PostChannelEvent(ZEL_EVENT_FIRST_JOINED, handle_, peer);
     }
 }
 

@@ -147,7 +147,7 @@ uint32_t tMediaChannel::GetAliveTimeouts(tZelAliveTimeouts& timeouts) {
     };
     take(1, limits.silenceMs, timeouts.silence);
     take(2, limits.lossPerMille, timeouts.loss);
-    take(4, limits.fourthValue, timeouts.delay);
+    take(4, limits.waitingMs, timeouts.delay);
     return ZEL_OK;
 }
 
@@ -155,7 +155,7 @@ uint32_t tMediaChannel::SetAliveTimeouts(const tZelAliveTimeouts& timeouts) {
     tPeerAlarmThresholds limits;
     if (timeouts.mask & 1) limits.silenceMs = timeouts.silence;
     if (timeouts.mask & 2) limits.lossPerMille = timeouts.loss;
-    if (timeouts.mask & 4) limits.fourthValue = timeouts.delay;
+    if (timeouts.mask & 4) limits.waitingMs = timeouts.delay;
     const tLockGuard guard(lock_);
     session_.SetAlarmThresholds(limits);
     return ZEL_OK;

@@ -129,10 +129,10 @@ void tMediaChannel::OweEvent(std::function<void()> call) {
 }
 
 void tMediaChannel::OnSendError(uint32_t) {
-    PostAlarm(kSendFailed, lastSendAlarm_);
+    PostAlarm(ZEL_EVENT_SEND_ERROR, lastSendAlarm_);
 }
 void tMediaChannel::OnReceiveError(uint32_t) {
-    PostAlarm(kReceiveFailed, lastReceiveAlarm_);
+    PostAlarm(ZEL_EVENT_RECEIVE_ERROR, lastReceiveAlarm_);
 }
 
 void tMediaChannel::PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost) {

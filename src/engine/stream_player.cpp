@@ -77,7 +77,7 @@ uint32_t tStreamPlayer::GetAudio(std::span<int16_t> out, uint32_t& rateCode) {
         count = reader_->Read(out);
     }
     // With nothing the mixer lets go of the player.
-    if (count == 0) notifications_.PostChannelEvent(kPlayerEnded, GetId(), 0);
+    if (count == 0) notifications_.PostChannelEvent(ZEL_EVENT_PLAYER_END, GetId(), 0);
     return static_cast<uint32_t>(count);
 }
 

@@ -68,7 +68,7 @@ bool tStreamRecorder::PumpStep() {
     }
     if (written < count && !failureReported_ && !IsLeaving()) {
         failureReported_ = true;
-        notifications_.PostChannelEvent(kRecorderFailed, GetId(), 0);
+        notifications_.PostChannelEvent(ZEL_EVENT_RECORDER_FAILED, GetId(), 0);
     }
     return true;
 }

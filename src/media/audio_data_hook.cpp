@@ -59,7 +59,7 @@ std::span<const int16_t> tAudioDataHook::AsInt16(const tAudioHookBlock& block) {
 
 // Once for all sinks.
 void tAudioDataHook::Classify(tAudioHookBlock& block) {
-    if (block.count == 0 || !to8k_.SetRates(block.rate, kRate8000)) return;
+    if (block.count == 0 || !to8k_.SetRates(block.rate, ZEL_RATE_8000)) return;
     if (!classifier_) classifier_ = std::make_unique<tFrameClassifier>();
 
     const std::span<const int16_t> samples = AsInt16(block);

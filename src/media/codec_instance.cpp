@@ -19,7 +19,7 @@ std::unique_ptr<tCodecInstance> tCodecInstance::Create(const tEncoderCodecList& 
 
 tCodecInstance::tCodecInstance(std::unique_ptr<tiSoundEncoder> encoder)
     : encoder_(std::move(encoder)), maxFrames_(FindMaxFramesPerPacket()) {
-    SetInputRate(kRate16000);
+    SetInputRate(ZEL_RATE_16000);
 }
 
 uint32_t tCodecInstance::FindMaxFramesPerPacket() const {

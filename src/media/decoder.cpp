@@ -9,24 +9,14 @@ namespace Quelta {
 
 namespace {
 
-constexpr int32_t kOk = 0, kInvalid = -2, kUnknownParticipant = -21, kListRefused = -29;
-
-tParticipantParams DefaultParams() {
-    tParticipantParams params;
-    params.mask = 0xFDE;
-    params.adaptivePlayout = 1;
-    params.lossConcealment = 1;
-    params.gain = params.mixGain = 1.0f;
-    return params;
-}
+constexpr int32_t kInvalid = -2, kListRefused = -29;
 
 }  // namespace
 
 tDecoder::tDecoder(uint32_t channelHandle, tiExtendedIO* io, tiAfterFecProcessor* afterFec,
                    const Clock& clock)
     : log_("QueltaDecoder." + std::to_string(channelHandle) + ".log", "Quelta Decoder", clock),
-      context_(std::make_unique<tDecoderContext>(log_, clock, io, afterFec)),
-      defaults_(DefaultParams()) {}
+      context_(std::make_unique<tDecoderContext>(log_, clock, io, afterFec)) {}
 
 tDecoder::~tDecoder() = default;
 
@@ -63,8 +53,8 @@ void tDecoder::PushPacket(const RTP_Packet& packet) {
 void tDecoder::CreateParticipant(uint32_t id, std::shared_ptr<const tRxStat> delayAdvisor) {
     tLockGuard guard(lock_);
     if (Find(id)) return;
-    participants_.emplace(id, std::make_unique<tDecoderParticipant>(*context_, id, defaults_,
-                                                                    std::move(delayAdvisor)));
+    participants_.emplace(
+        id, std::make_unique<tDecoderParticipant>(*context_, id, params_, std::move(delayAdvisor)));
 }
 
 void tDecoder::DeleteParticipant(uint32_t id) {
@@ -83,56 +73,31 @@ uint32_t tDecoder::EnumParticipants(uint32_t* out, uint32_t max) const {
     return count;
 }
 
-int32_t tDecoder::GetParams(tParticipantParams& params) const {
-    if (params.size < tParticipantParams::kSize) return kInvalid;
-    params.mask &= ~tParticipantParams::kReserved;
-    tLockGuard guard(lock_);
-    if (params.mask & tParticipantParams::kParticipantId) {
-        const tDecoderParticipant* const participant = Find(params.participantId);
-        if (!participant) return kUnknownParticipant;
-        participant->GetParams(params);
-    } else {
-        params.mask &= defaults_.mask;
-        params.CopyFields(defaults_, params.mask);
-    }
-    return kOk;
+tParticipantParams tDecoder::GetParams() const {
+    const tLockGuard guard(lock_);
+    return params_;
 }
 
-int32_t tDecoder::SetParams(const tParticipantParams& params) {
-    if (params.size < tParticipantParams::kSize) return kInvalid;
-    tLockGuard guard(lock_);
-    if (params.mask & tParticipantParams::kParticipantId) {
-        tDecoderParticipant* const participant = Find(params.participantId);
-        if (!participant) return kUnknownParticipant;
-        participant->SetParams(params);
-        return kOk;
-    }
+void tDecoder::SetParams(const tParticipantParams& params) {
+    const tLockGuard guard(lock_);
     for (const auto& [id, participant] : participants_) participant->SetParams(params);
-    defaults_.CopyFields(params, params.mask);
-    return kOk;
+    params_ = params;
 }
 
-int32_t tDecoder::GetParticipantInfo(uint32_t id, tParticipantInfo& info) const {
-    if (info.size < tParticipantInfo::kSize) return kInvalid;
+bool tDecoder::GetParticipantInfo(uint32_t id, tParticipantInfo& info) const {
     tLockGuard guard(lock_);
     const tDecoderParticipant* const participant = Find(id);
-    if (!participant) return kUnknownParticipant;
+    if (!participant) return false;
     participant->GetInfo(info);
-    return kOk;
+    return true;
 }
 
-int32_t tDecoder::GetLastPacketInfo(uint32_t id, tLastPacketInfo& info) const {
+bool tDecoder::GetLastPacketInfo(uint32_t id, tLastPacketInfo& info) const {
     tLockGuard guard(lock_);
     const tDecoderParticipant* const participant = Find(id);
-    if (!participant) return kUnknownParticipant;
+    if (!participant) return false;
     participant->GetLastPacketInfo(info);
-    return kOk;
-}
-
-std::shared_ptr<tCallbackRef> tDecoder::GetClockRef(uint32_t id) const {
-    tLockGuard guard(lock_);
-    const tDecoderParticipant* const participant = Find(id);
-    return participant ? participant->GetClockRef() : nullptr;
+    return true;
 }
 
 bool tDecoder::GetStatistics(uint32_t id, tParticipantStatistics& statistics) const {
@@ -203,7 +168,7 @@ bool tDecoder::IsInBandDetectionEnabled() const { return context_->detectInBand;
 void tDecoder::SetInBandDetectionEnabled(bool enabled) {
     tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandDetectionEnabled(Enabled=%d)",
                     enabled);
-    log_.SetError(kOk);
+    log_.SetError(0);
     tLockGuard guard(lock_);
     if (!context_->detectInBand.exchange(enabled) || enabled) return;
     for (const auto& [id, participant] : participants_) participant->ResetInBandDetector();
@@ -214,7 +179,7 @@ bool tDecoder::IsInBandSuppressionEnabled() const { return context_->suppressInB
 void tDecoder::SetInBandSuppressEnabled(bool enabled) {
     tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandSuppressEnabled(Enabled=%d)",
                     enabled);
-    log_.SetError(kOk);
+    log_.SetError(0);
     tLockGuard guard(lock_);
     if (context_->suppressInBand.exchange(enabled) == enabled) return;
     for (const auto& [id, participant] : participants_) participant->SetInBandSuppress(enabled);

@@ -14,7 +14,6 @@
 #include "rtp/session_services.h"
 
 class tAudioDataHook;
-class tCallbackRef;
 class tDecoderParticipant;
 class tRxStat;
 struct tDecoderContext;
@@ -61,16 +60,13 @@ public:
     // Ids in ascending order; their number when `out` is null or `max` is 0.
     uint32_t EnumParticipants(uint32_t* out, uint32_t max) const;
 
-    // With kParticipantId for one participant, otherwise for all present and future ones.
-    int32_t GetParams(tParticipantParams& params) const;
-    int32_t SetParams(const tParticipantParams& params);
-
-    int32_t GetParticipantInfo(uint32_t id, tParticipantInfo& info) const;
-    int32_t GetLastPacketInfo(uint32_t id, tLastPacketInfo& info) const;
-    // The timestamp of what was decoded last; null for an unknown participant.
-    std::shared_ptr<tCallbackRef> GetClockRef(uint32_t id) const;
+    // Of all present and future participants.
+    tParticipantParams GetParams() const;
+    void SetParams(const tParticipantParams& params);
 
     // False for an unknown participant.
+    bool GetParticipantInfo(uint32_t id, tParticipantInfo& info) const;
+    bool GetLastPacketInfo(uint32_t id, tLastPacketInfo& info) const;
     bool GetStatistics(uint32_t id, tParticipantStatistics& statistics) const;
     bool ResetStatistics(uint32_t id);
     bool GetJitterStatistics(uint32_t id, tJitterStatistics& statistics) const;
@@ -105,7 +101,7 @@ private:
     mutable tLock lock_{LockRank::Decoder, "decoder"};
     std::unique_ptr<tDecoderContext> context_;
     std::map<uint32_t, std::unique_ptr<tDecoderParticipant>> participants_;
-    tParticipantParams defaults_;
+    tParticipantParams params_;
 };
 
 }  // namespace Quelta

@@ -10,7 +10,6 @@
 
 namespace {
 
-using P = tParticipantParams;
 using IO = tExtendedIOChannelParams;
 
 IO MixerParams(const tParticipantParams& params) {
@@ -48,7 +47,7 @@ bool IsVoice(uint32_t codecType) {
 }  // namespace
 
 tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
-                                         const tParticipantParams& defaults,
+                                         const tParticipantParams& params,
                                          std::shared_ptr<const tRxStat> statistics)
     : context_(context),
       id_(id),
@@ -60,17 +59,8 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
                         id_, event, duration, state);
           Report(event, state);
       }),
-      params_(defaults),
-      clockRef_(std::make_shared<tCallbackRef>([this](tClockInfo& info) {
-          info = {decodedTimestamp_, 8000, false, 0};
-          return true;
-      })) {
-    params_.participantId = id;
-    params_.mask |= P::kParticipantId;
-    playout_.SetMinimumDelay(params_.minimumDelay);
-    playout_.SetPlayoutMode(params_.playoutMode);
-    playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
-    playout_.SetLossConcealment(params_.lossConcealment != 0);
+      params_(params) {
+    ApplyToPlayout();
 }
 
 // With the first packet: many sources never send one. From here on the audio thread calls.
@@ -89,13 +79,12 @@ void tDecoderParticipant::OpenOutput() {
     IO io = MixerParams(params_);
     io.mask = IO::kRate | IO::kChannelId | IO::kMixGroup | IO::kMixTag | IO::kMuteSpk | IO::kGain |
               IO::kMixGain;
-    io.rateCode = kRate16000;
+    io.rateCode = ZEL_RATE_16000;
     output_ = context_.io->RegisterOutputChannel(kParticipantOutput, io, *this);
 }
 
 tDecoderParticipant::~tDecoderParticipant() {
     if (tiExtendedOutput* const output = output_.exchange(nullptr)) output->DeleteOutput();
-    clockRef_->Detach();
 }
 
 bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
@@ -145,7 +134,6 @@ uint32_t tDecoderParticipant::GetAudio(std::span<int16_t> out, uint32_t& rateCod
         }
         // The first packet's sound is still to come when it brings another rate.
         if (rateCode == oldRateCode) playout_.CountPlayed(out.size());
-        decodedTimestamp_ = playout_.DecodedTimestamp();
     }
     if (context_.hook.HasSinks()) context_.hook.Dispatch(out, rateCode, id_);
     return uint32_t(out.size());
@@ -155,26 +143,20 @@ void tDecoderParticipant::Report(uint32_t event, uint32_t state) {
     if (tiDTMFListener* const listener = context_.dtmfListener) listener->OnDTMF(id_, event, state);
 }
 
-void tDecoderParticipant::GetParams(tParticipantParams& params) const {
-    tLockGuard guard(lock_);
-    params.mask &= params_.mask;
-    params.CopyFields(params_, params.mask);
+void tDecoderParticipant::ApplyToPlayout() {
+    playout_.SetMinimumDelay(params_.minimumDelay);
+    playout_.SetAdaptivePlayout(params_.adaptivePlayout);
+    playout_.SetLossConcealment(params_.lossConcealment);
 }
 
 void tDecoderParticipant::SetParams(const tParticipantParams& params) {
     IO io;
     {
         tLockGuard guard(lock_);
-        const tParticipantParams old = params_;
-        params_.CopyFields(params, params.mask & ~P::kParticipantId);
-        if (params.mask & P::kMinimumDelay) playout_.SetMinimumDelay(params_.minimumDelay);
-        if (params.mask & P::kPlayoutMode) playout_.SetPlayoutMode(params_.playoutMode);
-        if (params.mask & P::kAdaptivePlayout)
-            playout_.SetAdaptivePlayout(params_.adaptivePlayout != 0);
-        if (params.mask & P::kLossConcealment)
-            playout_.SetLossConcealment(params_.lossConcealment != 0);
-        io = MixerParams(params_);
-        io.mask = ChangedForMixer(old, params_);
+        io = MixerParams(params);
+        io.mask = ChangedForMixer(params_, params);
+        params_ = params;
+        ApplyToPlayout();
     }
     tiExtendedOutput* const output = output_;
     if (io.mask && output) output->SetParams(io);

@@ -10,7 +10,6 @@
 #include "base/pool.h"
 #include "codecs/codec_list.h"
 #include "media/audio_data_hook.h"
-#include "media/callback_ref.h"
 #include "media/decoder.h"
 #include "media/extended_io.h"
 #include "media/in_band_dtmf_detector.h"
@@ -41,13 +40,12 @@ struct tDecoderContext {
 // The decoder calls with its own lock held, the mixer with none of ours.
 class tDecoderParticipant final : private tiAudioSampleReader {
 public:
-    tDecoderParticipant(tDecoderContext& context, uint32_t id, const tParticipantParams& defaults,
+    tDecoderParticipant(tDecoderContext& context, uint32_t id, const tParticipantParams& params,
                         std::shared_ptr<const tRxStat> statistics);
     ~tDecoderParticipant() override;
 
     bool PushPacket(const RTP_Packet& packet);
 
-    void GetParams(tParticipantParams& params) const;
     void SetParams(const tParticipantParams& params);
     void GetInfo(tParticipantInfo& info) const;
     void GetLastPacketInfo(tLastPacketInfo& info) const;
@@ -64,9 +62,8 @@ public:
     // Returns when no call to a DTMF listener from before is running.
     void WaitForCallbacks() { tLockGuard guard(lock_); }
 
-    std::shared_ptr<tCallbackRef> GetClockRef() const { return clockRef_; }
-
 private:
+    void ApplyToPlayout();
     void OpenOutput();
     uint32_t GetAudio(std::span<int16_t> out, uint32_t& rateCode) override;
     void OnOutputDeleted() override { output_ = nullptr; }
@@ -82,8 +79,6 @@ private:
     tTelephoneEventReceiver keys_;
     std::optional<tInBandDtmfDetector> tones_;  // from the first packet on
     tParticipantParams params_;
-    std::atomic<uint32_t> decodedTimestamp_{0};
-    const std::shared_ptr<tCallbackRef> clockRef_;
     bool heard_ = false;  // under the decoder's lock
     std::atomic<tiExtendedOutput*> output_{nullptr};
 };

@@ -36,7 +36,7 @@ void tFrameDecoder::AdoptRate() {
     frame_ = std::min(samples(codec_->GetDefaultFrameCount()), kLongestPacket);
     maxPacket_ = std::clamp(std::max(samples(type.GetMaxFramesPerPacket()), frame_),
                             kUsualMaxPacket, kLongestPacket);
-    concealsItself_ = type.ConcealsLoss() || (code != kRate8000 && code != kRate16000);
+    concealsItself_ = type.ConcealsLoss() || (code != ZEL_RATE_8000 && code != ZEL_RATE_16000);
     concealerBlock_ = 0;
 }
 
@@ -58,7 +58,7 @@ void tFrameDecoder::Reset() {
 
 // The concealer works in blocks of one size, so all that passes it must be a multiple of them.
 bool tFrameDecoder::PrepareConcealer(size_t samples) {
-    const bool wide = rateCode_ == kRate16000;
+    const bool wide = rateCode_ == ZEL_RATE_16000;
     const auto divides = [&](size_t block) {
         const size_t length = wide ? block : block / 2;
         return frame_ % length == 0 && samples % length == 0;

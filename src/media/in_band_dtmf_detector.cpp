@@ -110,7 +110,7 @@ void tInBandDtmfDetector::Reset() {
 
 void tInBandDtmfDetector::Process(uint32_t rateCode, std::span<int16_t> samples) {
     State& s = *state_;
-    if (samples.empty() || !s.to8k.SetRates(rateCode, kRate8000)) return;
+    if (samples.empty() || !s.to8k.SetRates(rateCode, ZEL_RATE_8000)) return;
     const size_t room = s.to8k.MaxOutput(samples.size());
     if (s.narrow.size() < room) s.narrow.resize(room);
     s.count = static_cast<uint32_t>(s.to8k.Process(samples, s.narrow));

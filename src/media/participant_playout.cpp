@@ -72,7 +72,7 @@ void tParticipantPlayout::Reset(bool resetDecoder) {
     outageSince_.reset();
     tooLongSince_.reset();
     decodedTimestamp_.reset();
-    if (!IsAdaptive()) adapter_.reset();
+    if (!adaptive_) adapter_.reset();
     if (adapter_) {
         adapter_->SetSpeed(kNormal);
         adapter_->Reset();
@@ -85,14 +85,9 @@ void tParticipantPlayout::DropCodec(uint32_t codecType) {
     decoder_.reset();
 }
 
-void tParticipantPlayout::SetPlayoutMode(uint32_t mode) {
-    mode_ = mode;
-    if (!IsAdaptive() && adapter_) adapter_->SetSpeed(kNormal);
-}
-
 void tParticipantPlayout::SetAdaptivePlayout(bool on) {
     adaptive_ = on;
-    if (!IsAdaptive() && adapter_) adapter_->SetSpeed(kNormal);
+    if (!adaptive_ && adapter_) adapter_->SetSpeed(kNormal);
 }
 
 void tParticipantPlayout::SetLossConcealment(bool on) {
@@ -101,7 +96,7 @@ void tParticipantPlayout::SetLossConcealment(bool on) {
 }
 
 uint32_t tParticipantPlayout::RateCode() const {
-    return decoder_ ? decoder_->RateCode() : kRate16000;
+    return decoder_ ? decoder_->RateCode() : uint32_t{ZEL_RATE_16000};
 }
 
 uint32_t tParticipantPlayout::Ticks(size_t samples) const {
@@ -155,7 +150,7 @@ void tParticipantPlayout::UpdateDelays() {
 }
 
 void tParticipantPlayout::AdaptRate(size_t wanted) {
-    if (!IsAdaptive() || !decoder_) return;
+    if (!adaptive_ || !decoder_) return;
     if (!adapter_)
         adapter_ = std::make_unique<tPlayoutRateAdapter>(GetSampleRateHz(decoder_->RateCode()));
 
@@ -324,11 +319,10 @@ void tParticipantPlayout::StoreFrame(size_t samples) {
 }
 
 void tParticipantPlayout::CountPlayed(size_t samples) {
-    lastPacket_.playedSamples += uint32_t(RateCode() == kRate8000 ? samples * 2 : samples);
+    lastPacket_.playedSamples += uint32_t(RateCode() == ZEL_RATE_8000 ? samples * 2 : samples);
 }
 
 void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {
-    info.mask = 255;
     info.codecType = codecType_;
     info.payloadType = payloadType_;
     info.silenceMs = !decoder_ && jitter_.IsEmpty() ? clock_.TickMs() - lastPushMs_ : 0;

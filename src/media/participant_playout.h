@@ -39,7 +39,6 @@ public:
     void DropCodec(uint32_t codecType);
 
     void SetMinimumDelay(uint32_t ticks) { minimumDelay_ = ticks; }
-    void SetPlayoutMode(uint32_t mode);
     void SetAdaptivePlayout(bool on);
     void SetLossConcealment(bool on);
 
@@ -55,7 +54,6 @@ public:
 
 private:
     uint32_t Now() const { return clock_.TickMs() * 8; }
-    bool IsAdaptive() const { return adaptive_ && mode_ != kFixedMode; }
     uint32_t Ticks(size_t samples) const;
     uint32_t BufferedTicks() const;
 
@@ -71,7 +69,6 @@ private:
     void SelectCodec(const RTP_Packet& packet);
     void StoreFrame(size_t samples);
 
-    static constexpr uint32_t kFixedMode = 3;
     static constexpr uint32_t kMinimumDelay = 160;
 
     const uint32_t participantId_;
@@ -98,7 +95,6 @@ private:
     size_t outputCount_ = 0;
     std::unique_ptr<tPlayoutRateAdapter> adapter_;  // large, and many sources never play
 
-    uint32_t mode_ = 1;
     bool adaptive_ = true;
     uint32_t minimumDelay_ = 0;
     uint32_t targetDelay_ = kMinimumDelay;

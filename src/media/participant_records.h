@@ -5,57 +5,18 @@
 // What a decoder tells and is told about its participants. Ticks are 1/8000 s.
 
 struct tParticipantParams {
-    static constexpr uint32_t kSize = 44;
-
-    static constexpr uint32_t kParticipantId = 0x1;  // bits of `mask`
-    static constexpr uint32_t kMinimumDelay = 0x2;
-    static constexpr uint32_t kPlayoutMode = 0x4;
-    static constexpr uint32_t kAdaptivePlayout = 0x8;
-    static constexpr uint32_t kLossConcealment = 0x10;
-    static constexpr uint32_t kReserved = 0x20;
-    static constexpr uint32_t kChannelId = 0x40;
-    static constexpr uint32_t kMixGroup = 0x80;
-    static constexpr uint32_t kMixTag = 0x100;
-    static constexpr uint32_t kMute = 0x200;
-    static constexpr uint32_t kGain = 0x400;
-    static constexpr uint32_t kMixGain = 0x800;
-
-    uint32_t size = kSize;
-    uint32_t mask = 0;
-    uint32_t participantId = 0;  // with its bit the record concerns one participant, else all
-    uint32_t minimumDelay = 0;   // ticks
-    uint32_t playoutMode = 0;    // 3 switches adaptive playout off
-    uint8_t adaptivePlayout = 0;
-    uint8_t lossConcealment = 0;  // 0: a lost frame is silent
-    uint8_t reserved = 0;
-    uint8_t mute = 0;
+    uint32_t minimumDelay = 0;  // ticks
+    bool adaptivePlayout = true;
+    bool lossConcealment = true;  // else a lost frame is silent
+    bool mute = false;
     uint32_t channelId = 0;
     uint32_t mixGroup = 0;
     uint32_t mixTag = 0;  // a channel handle
-    float gain = 0;
-    float mixGain = 0;
-
-    void CopyFields(const tParticipantParams& from, uint32_t fields) {
-        if (fields & kParticipantId) participantId = from.participantId;
-        if (fields & kMinimumDelay) minimumDelay = from.minimumDelay;
-        if (fields & kPlayoutMode) playoutMode = from.playoutMode;
-        if (fields & kAdaptivePlayout) adaptivePlayout = from.adaptivePlayout;
-        if (fields & kLossConcealment) lossConcealment = from.lossConcealment;
-        if (fields & kChannelId) channelId = from.channelId;
-        if (fields & kMixGroup) mixGroup = from.mixGroup;
-        if (fields & kMixTag) mixTag = from.mixTag;
-        if (fields & kMute) mute = from.mute;
-        if (fields & kGain) gain = from.gain;
-        if (fields & kMixGain) mixGain = from.mixGain;
-    }
+    float gain = 1;
+    float mixGain = 1;
 };
-static_assert(sizeof(tParticipantParams) == tParticipantParams::kSize);
 
 struct tParticipantInfo {
-    static constexpr uint32_t kSize = 32;
-
-    uint32_t size = kSize;
-    uint32_t mask = 0;
     uint32_t codecType = 0;
     uint32_t payloadType = 255;    // 255: none yet
     uint32_t silenceMs = 0;        // since the last packet, when nothing is left to play
@@ -63,7 +24,6 @@ struct tParticipantInfo {
     uint32_t bufferedTicks = 0;
     uint32_t decodedAtMs = 0;
 };
-static_assert(sizeof(tParticipantInfo) == tParticipantInfo::kSize);
 
 // Where playout stands: the last packet decoded, and what was played since.
 struct tLastPacketInfo {

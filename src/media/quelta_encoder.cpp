@@ -37,17 +37,13 @@ tQueltaEncoder::tQueltaEncoder(uint32_t channelHandle, tiBeforeFecPreparer* befo
     : log_(LogFileName(channelHandle), "Quelta Encoder", clock),
       clock_(clock),
       beforeFec_(beforeFec),
-      inputRate_(kRate16000),
-      clockRef_(
-          std::make_shared<tCallbackRef>([this](tClockInfo& info) { return GetClockInfo(info); })) {
-    to8k_.SetRates(inputRate_, kRate8000);
+      inputRate_(ZEL_RATE_16000) {
+    to8k_.SetRates(inputRate_, ZEL_RATE_8000);
     SetCurrCodec(CT_ZANT_V2_5);
     Reset(false, 0, 0, false);
 }
 
-tQueltaEncoder::~tQueltaEncoder() {
-    clockRef_->Detach();
-}
+tQueltaEncoder::~tQueltaEncoder() {}
 
 void tQueltaEncoder::Reset(bool keepFec, uint32_t timestamp, uint16_t sequence,
                            bool timestampOnly) {
@@ -72,11 +68,6 @@ void tQueltaEncoder::PlaceTimestamp(uint32_t timestamp) {
     timestamp_ = nextTimestamp_ = timestamp;
     wallClock_ = 0;
     markerPending_ = true;
-}
-
-bool tQueltaEncoder::GetClockInfo(tClockInfo& info) const {
-    info = {static_cast<uint32_t>(timestamp_), 8000, stampWallClock_, wallClock_};
-    return true;
 }
 
 void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {
@@ -106,7 +97,7 @@ void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {
 void tQueltaEncoder::SkipSamples(size_t count) {
     tLockGuard guard(lock_);
     const uint64_t skipped = filled_ + count;
-    nextTimestamp_ += skipped * GetSampleRateHz(kRate8000) / GetSampleRateHz(inputRate_);
+    nextTimestamp_ += skipped * GetSampleRateHz(ZEL_RATE_8000) / GetSampleRateHz(inputRate_);
     filled_ = 0;
     markerPending_ = true;
 }
@@ -373,7 +364,7 @@ bool tQueltaEncoder::SetInputRate(uint32_t rateCode) {
     if (rateCode == inputRate_) return true;
     if (GetSampleRateX10(rateCode) == 0) return false;
     if (instance_ && !instance_->SetInputRate(rateCode)) return false;
-    to8k_.SetRates(rateCode, kRate8000);
+    to8k_.SetRates(rateCode, ZEL_RATE_8000);
     inputRate_ = rateCode;
     filled_ = 0;  // the samples of the old rate
     PrepareBuffers();

@@ -10,7 +10,6 @@
 #include "codecs/codec_list.h"
 #include "dsp/rate_converter.h"
 #include "media/audio_data_hook.h"
-#include "media/callback_ref.h"
 #include "media/codec_instance.h"
 #include "media/frame_classifier.h"
 #include "media/level_activity_detector.h"
@@ -82,8 +81,7 @@ public:
     int32_t SetParams(const tAudioEncoderParams& params);
 
     // Without the encoder's lock.
-    bool GetClockInfo(tClockInfo& info) const;
-    std::shared_ptr<tCallbackRef> GetClockRef() const { return clockRef_; }
+    uint32_t GetTimestamp() const { return static_cast<uint32_t>(timestamp_); }
 
     const tEncoderCodecList& GetCodecList() const override { return codecs_; }
     // Refuse with the log's last error -2 (class or type) or -29 (the list refused).
@@ -159,7 +157,6 @@ private:
     std::atomic<uint64_t> timestamp_{0};
     uint64_t nextTimestamp_ = 0;
     std::atomic<uint64_t> wallClock_{0};
-    std::shared_ptr<tCallbackRef> clockRef_;
 
     tRateConverter to8k_;
     std::vector<int16_t> narrow_;

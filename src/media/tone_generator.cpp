@@ -76,7 +76,7 @@ bool tToneGenerator::Start(uint32_t event, uint32_t duration, int16_t amplitude,
     duration_ = duration == 0 ? 0 : std::max(duration, kMinimumDuration);
     event_ = event;
     // The first Process sets the real rate.
-    rateCode_ = kRate8000;
+    rateCode_ = ZEL_RATE_8000;
     rateX10_ = 80000;
     high_ = low_ = {};
     if (event == kDtmfPause) {

@@ -20,7 +20,7 @@ tAppTransport::~tAppTransport() {
 }
 
 uint32_t tAppTransport::Open(const tTransportParams& params, tPreUdpTransport*) {
-    if (params.kind != kTransportApplication) return kTransportBadArgument;
+    if (params.kind != ZEL_TRANSPORT_APPLICATION) return ZEL_INVALID;
     owed_.Init(owner_.IsVideo() ? kVideoRoom : kAudioRoom);
     send_ = params.send;
     release_ = params.release;

@@ -19,7 +19,7 @@ public:
     }
     uint32_t Open(const tTransportParams& params, tPreUdpTransport* reserved) override;
     void Close() override;
-    uint32_t SetTOS(uint32_t) override { return kTransportNotSupported; }
+    uint32_t SetTOS(uint32_t) override { return ZEL_NOT_ALLOWED; }
     void FinishSends() override;
 
 private:

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 #include "base/log.h"
 #include "base/pool.h"
@@ -62,7 +61,3 @@ private:
     Entry* head_ = nullptr;
     Entry* tail_ = nullptr;
 };
-
-inline std::unique_ptr<tOutgoingQueue> CreateOutgoingQueue(tiAllocator& pool) {
-    return std::make_unique<tOutgoingQueue>(pool);
-}

@@ -64,11 +64,11 @@ uint32_t tPreUdpTransport::Open(const char* localHost, uint16_t port, bool wantR
     if (localHost && *localHost && ResolveHost(localHost, {&local, 1}, 0, family) == 0) {
         LogPrintfSafe(log_, kLogErrors, "%s: fail to get local address; ipv6=%d, host=%s, err=%d",
                       name_.c_str(), ipv6, localHost, errno);
-        return kTransportUnknownHost;
+        return ZEL_NO_HOST;
     }
     SetPort(local, port);
     if (!(port ? ports_.Open(local, wantRtcp) : FindFreePorts(local, wantRtcp))) {
-        return kTransportNoSocket;
+        return ZEL_NO_TRANSPORT;
     }
     LogPrintfSafe(log_, kLogFull, "%s: RTP socket [%08X] opened, addr=%s", name_.c_str(),
                   ports_.rtp, AddressToString(ports_.address).c_str());

@@ -48,10 +48,16 @@ protected:
     ~tiCodecClockInfo() = default;
 };
 
-// Four statistics of how a peer is played, for the alarms; false when there are none.
+struct tPlayoutInfo {
+    uint32_t received = 0;  // packets
+    uint32_t lost = 0;
+    uint32_t waitingMs = 0;  // media that wait to be played
+};
+
+// How a peer is played, for the alarms; false when that isn't known.
 class tiPlayoutInfo {
 public:
-    virtual bool GetPlayoutInfo(uint32_t peer, std::array<uint32_t, 4>& values) = 0;
+    virtual bool GetPlayoutInfo(uint32_t peer, tPlayoutInfo& info) = 0;
 
 protected:
     ~tiPlayoutInfo() = default;
@@ -68,7 +74,7 @@ struct tPeerAlarmThresholds {
     static constexpr uint32_t kOff = 0xFFFFFFFF;
     uint32_t silenceMs = kOff;
     uint32_t lossPerMille = kOff;
-    uint32_t fourthValue = kOff;  // of the playout statistics
+    uint32_t waitingMs = kOff;
 };
 
 // Each returns the bytes written to `output`, 0 to refuse.

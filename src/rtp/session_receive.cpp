@@ -56,7 +56,7 @@ void tSession::OnActivity(Peer& peer, uint32_t now) {
     peer.lastActivity = now;
     if (!peer.silent) return;
     peer.silent = false;
-    if (notifier_) notifier_->PostChannelEvent(kPeerHeard, channelId_, peer.id);
+    if (notifier_) notifier_->PostChannelEvent(ZEL_EVENT_HEARD_AGAIN, channelId_, peer.id);
 }
 
 void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender) {

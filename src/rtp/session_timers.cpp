@@ -98,7 +98,7 @@ void tSession::CheckSilence(uint32_t now) {
     for (auto& [id, peer] : peers_) {
         if (peer.silent || now - peer.lastActivity <= thresholds_.silenceMs) continue;
         peer.silent = true;
-        if (notifier_) notifier_->PostChannelEvent(kPeerSilent, channelId_, id);
+        if (notifier_) notifier_->PostChannelEvent(ZEL_EVENT_SILENT, channelId_, id);
     }
 }
 
@@ -118,22 +118,22 @@ double tSession::Peer::PushRate(RateSample sample) {
 
 void tSession::CheckRates(uint32_t now) {
     constexpr uint32_t kOff = tPeerAlarmThresholds::kOff;
-    if (thresholds_.lossPerMille == kOff && thresholds_.fourthValue == kOff) return;
+    if (thresholds_.lossPerMille == kOff && thresholds_.waitingMs == kOff) return;
     if (now - rateStepTick_ < kRateStepMs || playout_ == nullptr) return;
     rateStepTick_ = now;
     const auto post = [&](uint32_t code, uint32_t peer) {
         if (notifier_) notifier_->PostChannelEvent(code, channelId_, peer);
     };
     for (auto& [id, peer] : peers_) {
-        std::array<uint32_t, 4> values{};
-        if (!playout_->GetPlayoutInfo(id, values)) continue;
+        tPlayoutInfo played;
+        if (!playout_->GetPlayoutInfo(id, played)) continue;
         if (thresholds_.lossPerMille != kOff &&
-            static_cast<uint64_t>(peer.PushRate({values[0], values[2]}) * 1000) >
+            static_cast<uint64_t>(peer.PushRate({played.received, played.lost}) * 1000) >
                 thresholds_.lossPerMille) {
-            post(kPeerLoss, id);
+            post(ZEL_EVENT_LOSS, id);
         }
-        if (thresholds_.fourthValue != kOff && values[3] > thresholds_.fourthValue) {
-            post(kPeerFourthAlarm, id);
+        if (thresholds_.waitingMs != kOff && played.waitingMs > thresholds_.waitingMs) {
+            post(ZEL_EVENT_DELAY, id);
         }
     }
 }

@@ -6,10 +6,10 @@
 std::unique_ptr<tTransport> CreateTransport(uint32_t kind, tiTransportOwner& owner,
                                             tiTransportErrorListener& errors, const Clock& clock) {
     switch (kind) {
-        case kTransportApplication:
+        case ZEL_TRANSPORT_APPLICATION:
             return std::make_unique<tAppTransport>(owner, errors);
-        case kTransportUdp:
-        case kTransportReservedUdp:
+        case ZEL_TRANSPORT_UDP:
+        case ZEL_TRANSPORT_UDP_RECEIVER:
             return std::make_unique<tUdpTransport>(owner, errors, clock);
         default:
             return nullptr;

@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "rtp/pre_udp_transport.h"
 #include "rtp/rtp_address.h"
+#include "zelaudiolib.h"
 
 // What a transport sees of its channel.
 class tiTransportOwner {
@@ -41,23 +42,8 @@ protected:
     ~tiTransportErrorListener() = default;
 };
 
-enum TransportKind : uint32_t {
-    kTransportApplication = 0,  // the client's own network
-    kTransportUdp = 1,          // binds its own ports
-    kTransportReservedUdp = 3,  // uses ports that tPreUdpTransport reserved
-};
-
-// What opening answers beside 0, in the client's codes.
-enum tTransportResult : uint32_t {
-    kTransportBadArgument = 3,
-    kTransportNoSocket = 8,
-    kTransportNotSupported = 17,
-    kTransportRefused = 25,  // type of service
-    kTransportUnknownHost = 29,
-};
-
 struct tTransportParams {
-    uint32_t kind = kTransportApplication;
+    uint32_t kind = ZEL_TRANSPORT_APPLICATION;  // ZEL_TRANSPORT_...
 
     // The application's transport. `send` gets 0 for RTP or 1 for RTCP.
     std::function<void(uint32_t kind, std::span<const uint8_t> data)> send;
@@ -80,14 +66,15 @@ public:
     virtual void SendRTP(std::span<const uint8_t> data) = 0;
     virtual void SendRTCP(std::span<const uint8_t> data) = 0;
 
-    // 0 or a tTransportResult. `reserved`: only for reserved ports; it must outlive this.
+    // ZEL_OK, ZEL_INVALID, ZEL_NO_TRANSPORT or ZEL_NO_HOST. `reserved`: only for reserved ports; it
+    // must outlive this.
     virtual uint32_t Open(const tTransportParams& params, tPreUdpTransport* reserved) = 0;
 
     // Waits for the receive thread and for the client's send callback: hold neither the channel
     // lock nor a later one.
     virtual void Close() = 0;
 
-    virtual uint32_t SetTOS(uint32_t tos) = 0;
+    virtual uint32_t SetTOS(uint32_t tos) = 0;  // ZEL_INCOMPLETE: not on all sockets
 
     // Calls the client's send callback for what was sent until now, and returns when it has seen
     // all of it. The send thread does this after each pass, and after an application's own send.

@@ -59,11 +59,11 @@ tUdpTransport::~tUdpTransport() {
 
 uint32_t tUdpTransport::Open(const tTransportParams& params, tPreUdpTransport* reserved) {
     uint32_t result =
-        params.kind == kTransportReservedUdp ? Attach(params, reserved) : OpenLocal(params);
+        params.kind == ZEL_TRANSPORT_UDP_RECEIVER ? Attach(params, reserved) : OpenLocal(params);
     if (result == 0) result = OpenRemote(params);
     if (result == 0 && params.localPort != 0 && !thread_.Start()) {
         LogPrintfSafe(log_, kLogErrors, "%s: fail to start transport thread", name_.c_str());
-        result = kTransportNoSocket;
+        result = ZEL_NO_TRANSPORT;
     }
     if (result != 0) {
         Close();
@@ -75,33 +75,33 @@ uint32_t tUdpTransport::Open(const tTransportParams& params, tPreUdpTransport* r
 }
 
 uint32_t tUdpTransport::OpenLocal(const tTransportParams& params) {
-    if (params.kind != kTransportUdp) return kTransportBadArgument;
-    if (params.localPort == 0 && params.remotePort == 0) return kTransportBadArgument;
+    if (params.kind != ZEL_TRANSPORT_UDP) return ZEL_INVALID;
+    if (params.localPort == 0 && params.remotePort == 0) return ZEL_INVALID;
     local_ = AnyAddress(params.ipv6 ? AF_INET6 : AF_INET);
     isLocalExplicit_ = params.localHost && *params.localHost;
-    if (!Resolve(params.localHost, params.ipv6, "local", local_)) return kTransportUnknownHost;
+    if (!Resolve(params.localHost, params.ipv6, "local", local_)) return ZEL_NO_HOST;
     SetPort(local_, params.localPort);
 
     Pair& pair = pairs_[0];
     pair.own = true;
     if (!pair.ports.Open(local_, !owner_.IsRtcpDisabled()) || !PreparePair(pair)) {
-        return kTransportNoSocket;
+        return ZEL_NO_TRANSPORT;
     }
     pairCount_ = 1;
     return 0;
 }
 
 uint32_t tUdpTransport::Attach(const tTransportParams& params, const tPreUdpTransport* reserved) {
-    if (!reserved || params.remotePort == 0) return kTransportBadArgument;
+    if (!reserved || params.remotePort == 0) return ZEL_INVALID;
     const tPortPair& ports = reserved->Ports();
-    if (ports.address.Family() != (params.ipv6 ? AF_INET6 : AF_INET)) return kTransportBadArgument;
+    if (ports.address.Family() != (params.ipv6 ? AF_INET6 : AF_INET)) return ZEL_INVALID;
     local_ = ports.address;
     isLocalExplicit_ = !IsAnyAddress(local_);
 
     Pair& pair = pairs_[0];
     pair.own = false;
     pair.ports = ports;
-    if (!PreparePair(pair)) return kTransportNoSocket;
+    if (!PreparePair(pair)) return ZEL_NO_TRANSPORT;
     pairCount_ = 1;
     return 0;
 }
@@ -109,8 +109,7 @@ uint32_t tUdpTransport::Attach(const tTransportParams& params, const tPreUdpTran
 uint32_t tUdpTransport::OpenRemote(const tTransportParams& params) {
     Remote& rtp = remotes_[kRtp];
     rtp.address = AnyAddress(local_.Family());
-    if (!Resolve(params.remoteHost, params.ipv6, "remote", rtp.address))
-        return kTransportUnknownHost;
+    if (!Resolve(params.remoteHost, params.ipv6, "remote", rtp.address)) return ZEL_NO_HOST;
     Remote& rtcp = remotes_[kRtcp];
     rtcp.address = rtp.address;
     SetPort(rtp.address, params.remotePort);
@@ -119,7 +118,7 @@ uint32_t tUdpTransport::OpenRemote(const tTransportParams& params) {
         remote.known = GetPort(remote.address) != 0 && !IsAnyAddress(remote.address);
         remote.text = AddressToString(remote.address);
     }
-    if (!TryFirstSend()) return kTransportNoSocket;
+    if (!TryFirstSend()) return ZEL_NO_TRANSPORT;
     return 0;
 }
 
@@ -200,7 +199,7 @@ uint32_t tUdpTransport::SetTOS(uint32_t tos) {
     tos_ = tos;
     bool allSet = true;
     for (uint32_t i = 0; i < pairCount_; ++i) allSet &= ApplyTOS(pairs_[i]);
-    if (!allSet) return kTransportRefused;
+    if (!allSet) return ZEL_INCOMPLETE;
     return 0;
 }
 

@@ -94,8 +94,8 @@ TEST(Ars, TellsTheClientOfTheWay) {
     EXPECT_NEAR(statistics.roundTrip, 62, 5);
     ASSERT_TRUE(
         link.Coordinator().GetStatistics(tArsLink::kCalled, tArsLink::kCaller, 120, statistics));
-    EXPECT_GT(statistics.bursts[0], 0u);
-    EXPECT_GT(statistics.burstLoss, statistics.gapLoss);
+    EXPECT_GT(statistics.losses.bursts, 0u);
+    EXPECT_GT(statistics.losses.burstLoss, statistics.losses.gapLoss);
     EXPECT_FALSE(link.Coordinator().GetStatistics(tArsLink::kCalled, 99, 120, statistics));
 }
 

@@ -8,7 +8,7 @@ class DevicePath : private tiAudioInterfaceSink, private tiMixerHost {
 public:
     // Rate codes of the devices.
     bool Open(uint32_t capture, uint32_t playback) {
-        mixer.SetMicRate(kRate16000);
+        mixer.SetMicRate(ZEL_RATE_16000);
         mixer.SetDeviceRate(playback);
         path.SetDeviceRates(capture, playback, false);
         path.Open();

@@ -14,8 +14,8 @@
 class MixerTest : public testing::Test, private tiMixerHost {
 protected:
     MixerTest() {
-        mixer.SetDeviceRate(kRate16000);
-        mixer.SetMicRate(kRate16000);
+        mixer.SetDeviceRate(ZEL_RATE_16000);
+        mixer.SetMicRate(ZEL_RATE_16000);
     }
 
     // 10 ms pass: the microphone hears, the speaker plays, and `inputs` are read.

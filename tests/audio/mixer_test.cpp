@@ -101,9 +101,9 @@ TEST_F(MixerTest, GainsNeverJump) {
 }
 
 TEST_F(MixerTest, EveryRateComesThroughClean) {
-    for (const uint32_t from :
-         {kRate5512, kRate8000, kRate11025, kRate22050, kRate44100, kRate48000}) {
-        for (const uint32_t to : {kRate8000, kRate11025, kRate16000, kRate48000}) {
+    for (const uint32_t from : {ZEL_RATE_5512, ZEL_RATE_8000, ZEL_RATE_11025, ZEL_RATE_22050,
+                                ZEL_RATE_44100, ZEL_RATE_48000}) {
+        for (const uint32_t to : {ZEL_RATE_8000, ZEL_RATE_11025, ZEL_RATE_16000, ZEL_RATE_48000}) {
             mixer.SetDeviceRate(to);
             ToneReader& player = Tone(1000, 10000, from);
             tiExtendedOutput* const output =
@@ -120,7 +120,7 @@ TEST_F(MixerTest, EveryRateComesThroughClean) {
 }
 
 TEST_F(MixerTest, AnOutputThatEndsTellsItsOwnerOnceAndStaysValidForIt) {
-    ToneReader& player = Tone(0, 1000, kRate16000, 500);
+    ToneReader& player = Tone(0, 1000, ZEL_RATE_16000, 500);
     tiExtendedOutput* const output = AddOutput(kPlayerOutput, player);
     Step(10);
     EXPECT_EQ(player.deleted, 1);
@@ -216,7 +216,7 @@ TEST_F(MixerTest, RecordersTapTheCallsTheyAddress) {
 
 TEST_F(MixerTest, TheMicrophoneAloneArrivesAtOnceAndWithoutGaps) {
     Speak(1000, 8000);
-    for (const uint32_t rate : {kRate8000, kRate11025, kRate16000, kRate48000}) {
+    for (const uint32_t rate : {ZEL_RATE_8000, ZEL_RATE_11025, ZEL_RATE_16000, ZEL_RATE_48000}) {
         tExtendedInput* const input =
             AddInput(kChannelInput, {.mask = Params::kRate, .rateCode = rate});
         const double hz = GetSampleRateX10(rate) / 10.0;
@@ -277,7 +277,8 @@ TEST_F(MixerTest, RefusesTypesOfTheOtherKind) {
 TEST_F(MixerTest, ARunningMixAllocatesNothing) {
     std::vector<tExtendedInput*> inputs;
     for (uint32_t i = 0; i < 4; ++i) {
-        AddOutput(kParticipantOutput, Tone(300 + 100 * i, 3000, i % 2 ? kRate8000 : kRate44100),
+        AddOutput(kParticipantOutput,
+                  Tone(300 + 100 * i, 3000, i % 2 ? ZEL_RATE_8000 : ZEL_RATE_44100),
                   InGroup(i + 1));
         inputs.push_back(AddInput(kChannelInput, InGroup(i + 1)));
     }

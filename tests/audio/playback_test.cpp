@@ -46,8 +46,8 @@ protected:
 
 TEST_F(Playback, SoundsEndByThemselvesOrAreBrokenOff) {
     const std::string tone = WriteTone("tone", 8000);
-    EXPECT_EQ(playback_.PlaySnd(tone, true, true, {.rate = kRate16000}), 1u);
-    EXPECT_EQ(playback_.PlaySnd(tone, false, true, {.rate = kRate16000}), 2u);
+    EXPECT_EQ(playback_.PlaySnd(tone, true, true, {.rate = ZEL_RATE_16000}), 1u);
+    EXPECT_EQ(playback_.PlaySnd(tone, false, true, {.rate = ZEL_RATE_16000}), 2u);
     EXPECT_TRUE(playback_.IsPlaying(1) && playback_.IsPlaying(2));
     EXPECT_TRUE(IsHeard());
     EXPECT_TRUE(Eventually([&] { return !playback_.IsPlaying(2); }));
@@ -55,13 +55,13 @@ TEST_F(Playback, SoundsEndByThemselvesOrAreBrokenOff) {
     playback_.BreakSnd(1);
     EXPECT_FALSE(playback_.IsPlaying(0));
     EXPECT_TRUE(Eventually([&] { return !audio_.IsRunning(); })) << "the devices close";
-    playback_.PlaySnd(tone, true, true, {.rate = kRate16000});  // and the engine ends
+    playback_.PlaySnd(tone, true, true, {.rate = ZEL_RATE_16000});  // and the engine ends
 }
 
 TEST_F(Playback, RingsOnADeviceOfItsOwn) {
     backend_->SetDevices(Dir::Render, {{"one", "One", ""}, {"two", "Two", ""}});
     EXPECT_TRUE(playback_.SetRingingDeviceName("Two"));
-    const tPlaybackMap::tHow how{.ringing = true, .rate = kRate16000};
+    const tPlaybackMap::tHow how{.ringing = true, .rate = ZEL_RATE_16000};
     const uint32_t ring = playback_.PlaySnd(WriteTone("tone", 8000), true, true, how);
     EXPECT_TRUE(IsHeard());
     EXPECT_FALSE(playback_.IsPlaying(ring) || audio_.IsRunning());
@@ -77,7 +77,8 @@ TEST_F(Playback, RingsOnADeviceOfItsOwn) {
 TEST_F(Playback, PlaysSequencesOfTones) {
     std::ofstream(folder_ / "tones", std::ios::binary)
         << std::string("\xFF\xAC\x01\0\0\0\x0C\xF4\x01\x64\0\0\0\x64\0\x58\x02\xD0\x07", 19);
-    const uint32_t tones = playback_.PlaySnd(folder_ / "tones", false, false, {.rate = kRate16000});
+    const uint32_t tones =
+        playback_.PlaySnd(folder_ / "tones", false, false, {.rate = ZEL_RATE_16000});
     EXPECT_NE(tones, 0u);
     EXPECT_TRUE(IsHeard());
     playback_.BreakSnd(0);
@@ -90,16 +91,17 @@ TEST_F(Playback, RefusesWhatItCannotPlay) {
     const std::string tone = WriteTone("tone", 10);
     EXPECT_EQ(playback_.PlaySnd(tone, false, true, {}), 0u);
     EXPECT_EQ(audio_.GetLastError(), -2);
-    EXPECT_EQ(playback_.PlaySnd(folder_ / "missing", false, true, {.rate = kRate16000}), 0u);
+    EXPECT_EQ(playback_.PlaySnd(folder_ / "missing", false, true, {.rate = ZEL_RATE_16000}), 0u);
     EXPECT_EQ(audio_.GetLastError(), -20);
-    EXPECT_EQ(playback_.PlaySnd(tone, false, false, {.rate = kRate16000}), 0u) << "not coded";
+    EXPECT_EQ(playback_.PlaySnd(tone, false, false, {.rate = ZEL_RATE_16000}), 0u) << "not coded";
 }
 
 // Looped, it has no end: breaking it off has to work all the same.
 TEST_F(Playback, ToneSequencesWithoutADurationCanBeBrokenOff) {
     std::ofstream(folder_ / "tones", std::ios::binary)
         << std::string("\xFF\xAC\x01\0\0\0\x04\0\0\0\0", 11);
-    const uint32_t tones = playback_.PlaySnd(folder_ / "tones", true, false, {.rate = kRate16000});
+    const uint32_t tones =
+        playback_.PlaySnd(folder_ / "tones", true, false, {.rate = ZEL_RATE_16000});
     EXPECT_NE(tones, 0u);
     EXPECT_FALSE(IsHeard());
     playback_.BreakSnd(tones);

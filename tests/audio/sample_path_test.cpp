@@ -24,7 +24,7 @@ protected:
         // Samples are to come through as they are.
         path.WithProcessor([](tSlvProcessor& p) { p.SetMode(SlvMode::HeadsetTransparent); });
         devices.SetMicGain(65535);
-        EXPECT_TRUE(Open(kRate48000, kRate48000));
+        EXPECT_TRUE(Open(ZEL_RATE_48000, ZEL_RATE_48000));
     }
     ~SamplePathTest() override { Close(); }
 
@@ -43,8 +43,8 @@ protected:
         return read;
     }
 
-    ToneReader voice{1000, 8000, kRate48000};
-    ToneReader player{500, 8000, kRate16000};
+    ToneReader voice{1000, 8000, ZEL_RATE_48000};
+    ToneReader player{500, 8000, ZEL_RATE_16000};
     std::vector<int16_t> heard;  // from the speaker, at 48 kHz
     bool keep = true;
 };
@@ -161,7 +161,7 @@ TEST_F(SamplePathTest, WithoutAReaderTheOldestSoundStays) {
 }
 
 TEST_F(SamplePathTest, EveryDeviceRateFits) {
-    for (const uint32_t rate : {kRate8000, kRate16000, kRate32000, kRate44100}) {
+    for (const uint32_t rate : {ZEL_RATE_8000, ZEL_RATE_16000, ZEL_RATE_32000, ZEL_RATE_44100}) {
         devices.Close();
         ASSERT_TRUE(Open(rate, rate));
         tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});

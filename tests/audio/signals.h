@@ -22,7 +22,7 @@ inline double RestBesideTone(std::span<const int16_t> samples, double frequency,
 // A source of sound: a sine, or a constant for frequency 0. It ends after `length` samples.
 class ToneReader final : public tiAudioSampleReader {
 public:
-    ToneReader(double frequency, double amplitude, uint32_t rateCode = kRate16000,
+    ToneReader(double frequency, double amplitude, uint32_t rateCode = ZEL_RATE_16000,
                size_t length = SIZE_MAX)
         : frequency_(frequency), amplitude_(amplitude), rateCode_(rateCode), left_(length) {}
 

@@ -42,7 +42,7 @@ TEST_F(SpeechEnhTest, BeginsWithEverythingOn) {
     EXPECT_EQ(params.Mode, kFullDuplex);
     EXPECT_EQ(params.EchoPath, 128u);
     EXPECT_EQ(params.AutoMode, 1);
-    EXPECT_EQ(params.AecFreq, kRate16000);
+    EXPECT_EQ(params.AecFreq, ZEL_RATE_16000);
     EXPECT_EQ(params.NLP, 1);
     EXPECT_EQ(params.NoiseSupp, 1);
     EXPECT_EQ(params.CNG, 1);
@@ -55,12 +55,12 @@ TEST_F(SpeechEnhTest, EverySettingIsKept) {
                .Mode = kHalfDuplexFd,
                .EchoPath = 256,
                .AutoMode = 0,
-               .AecFreq = kRate8000});
+               .AecFreq = ZEL_RATE_8000});
     const tSolvaneParams params = GetParams();
     EXPECT_EQ(params.Mode, kHalfDuplexFd);
     EXPECT_EQ(params.EchoPath, 256u);
     EXPECT_EQ(params.AutoMode, 0);
-    EXPECT_EQ(params.AecFreq, kRate8000);
+    EXPECT_EQ(params.AecFreq, ZEL_RATE_8000);
     EXPECT_EQ(params.NLP + params.NoiseSupp + params.CNG + params.GainControl, 0);
 
     SetParams(
@@ -197,7 +197,7 @@ TEST_F(SpeechEnhTest, EndpointsComeAndGoWhileTheCallRuns) {
     reader.Start();
     Event never(Event::Reset::Manual);
     for (uint32_t i = 0; i < 60; ++i) {
-        ToneReader shortOne(500, 8000, kRate16000, 16 * i);
+        ToneReader shortOne(500, 8000, ZEL_RATE_16000, 16 * i);
         tiExtendedOutput* const output =
             mixer.RegisterOutputChannel(kPlayerOutput + i % 4, {}, shortOne);
         never.Wait(i % 3 * 5);

@@ -281,12 +281,12 @@ TEST_F(Devices, SayThatAnotherInstanceHasTheMicrophone) {
     AudioInterface first(real, engine, {}, clock), second(real, engine, {}, clock);
     uint32_t flags = 0;
     EXPECT_EQ(second.GetDeviceCapabilities(flags), 0);
-    EXPECT_EQ(flags,
-              kHasInput | kHasInputVolume | kHasOutput | kHasOutputVolume | kHasBothDirections);
+    EXPECT_EQ(flags, ZEL_CAPS_INPUT | ZEL_CAPS_INPUT_VOLUME | ZEL_CAPS_OUTPUT |
+                         ZEL_CAPS_OUTPUT_VOLUME | ZEL_CAPS_DUPLEX);
 
     ASSERT_EQ(first.Open(kParams, CaptureMode::Required), 0);
     second.GetDeviceCapabilities(flags);
-    EXPECT_TRUE(flags & kInputUsedByOther);
+    EXPECT_TRUE(flags & ZEL_CAPS_INPUT_TAKEN);
     EXPECT_EQ(second.Open(kParams, CaptureMode::Required), 0)
         << "no harm while the device can be shared";
     second.Close();
@@ -295,7 +295,7 @@ TEST_F(Devices, SayThatAnotherInstanceHasTheMicrophone) {
     first.Close();
     EXPECT_EQ(second.Open(kParams, CaptureMode::Required), kDeviceFailed);
     second.GetDeviceCapabilities(flags);
-    EXPECT_EQ(flags & (kInputUsedByOther | kInputNotUsable), kInputNotUsable);
+    EXPECT_EQ(flags & (ZEL_CAPS_INPUT_TAKEN | ZEL_CAPS_INPUT_FAILS), ZEL_CAPS_INPUT_FAILS);
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ struct Events : tiNotificationPost {
     bool PostRecord(const tNotification& record) override {
         const auto& event = reinterpret_cast<const tAudioDeviceEvent&>(record);
         const std::lock_guard guard(lock);
-        if (record.code == kMixerValueChanged) told.emplace_back(event.kind, event.value);
+        if (record.code == ZEL_EVENT_AUDIO_CONTROL) told.emplace_back(event.kind, event.value);
         return true;
     }
     bool Told(uint32_t kind, uint32_t value) {
@@ -176,12 +176,13 @@ TEST_F(CardDevices, SwitchTheBoostInTheCardsOwnSteps) {
     EXPECT_EQ(value, 3u);
 
     devices->GetDeviceCapabilities(flags);
-    EXPECT_EQ(flags, kHasInput | kHasOtherInput | kHasInputVolume | kHasOutput | kHasOtherOutput |
-                         kHasOutputVolume | kLineInAudible | kHasLineIn | kHasStereoMix |
-                         kHasBothDirections | kHasMicBoost | kMicBoostOn);
+    EXPECT_EQ(flags, ZEL_CAPS_INPUT | ZEL_CAPS_OTHER_INPUT | ZEL_CAPS_INPUT_VOLUME |
+                         ZEL_CAPS_OUTPUT | ZEL_CAPS_OTHER_OUTPUT | ZEL_CAPS_OUTPUT_VOLUME |
+                         ZEL_CAPS_LINE_AUDIBLE | ZEL_CAPS_LINE_IN | ZEL_CAPS_STEREO_MIX |
+                         ZEL_CAPS_DUPLEX | ZEL_CAPS_BOOST | ZEL_CAPS_BOOST_ON);
     EXPECT_EQ(devices->SetInputDeviceName("Bluetooth"), 0) << "no card, and still a microphone";
     devices->GetDeviceCapabilities(flags);
-    EXPECT_FALSE(flags & (kHasInputVolume | kHasMicBoost | kHasStereoMix));
+    EXPECT_FALSE(flags & (ZEL_CAPS_INPUT_VOLUME | ZEL_CAPS_BOOST | ZEL_CAPS_STEREO_MIX));
 }
 
 TEST_F(CardDevices, KeepBothVolumesOfTheSpeakerTogether) {

@@ -48,9 +48,9 @@ TEST_F(NotificationTest, DeliversInOrderAndTellsDeviceHandlersFirst) {
     ASSERT_TRUE(control_.Start());
     control_.SetHandler(&Heard::General, &heard);
     control_.SetAudioDeviceHandler(&Heard::Device, &heard);
-    EXPECT_TRUE(control_.PostChannelEvent(kParticipantAdded, 7, 1));
-    EXPECT_TRUE(control_.PostEvent(kAudioDevicesChanged));
-    EXPECT_TRUE(control_.PostChannelEvent(kParticipantRemoved, 8, 1));
+    EXPECT_TRUE(control_.PostChannelEvent(ZEL_EVENT_JOINED, 7, 1));
+    EXPECT_TRUE(control_.PostEvent(ZEL_EVENT_AUDIO_DEVICES));
+    EXPECT_TRUE(control_.PostChannelEvent(ZEL_EVENT_LEFT, 8, 1));
     ASSERT_TRUE(heard.enough.Wait(10'000));
     events_.FenceHandlers();
     EXPECT_EQ(heard.codes, (std::vector<uint32_t>{1002, 0, 1, 1003}));
@@ -59,7 +59,7 @@ TEST_F(NotificationTest, DeliversInOrderAndTellsDeviceHandlersFirst) {
     heard.enough.Clear();
     heard.wanted = 7;
     const AllocationCounter allocations;
-    for (int i = 0; i < 3; ++i) control_.PostChannelEvent(kSendFailed, 7, 0);
+    for (int i = 0; i < 3; ++i) control_.PostChannelEvent(ZEL_EVENT_SEND_ERROR, 7, 0);
     ASSERT_TRUE(heard.enough.Wait(10'000));
     EXPECT_EQ(allocations.Count(), 0u) << "a poster on the packet path takes nothing from the heap";
     control_.Stop();

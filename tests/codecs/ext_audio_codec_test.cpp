@@ -14,7 +14,7 @@ struct tL16Client {
     const char* name = "L16";
     uint32_t longestPacket = 480;
     uint32_t usualPacket = 160;
-    uint32_t decoderRate = kRate16000;
+    uint32_t decoderRate = ZEL_RATE_16000;
     uint32_t newRate = 0;       // that Decode switches to
     uint32_t extraSamples = 0;  // that Decode claims on top
     uint32_t options = 0x1;
@@ -50,7 +50,7 @@ struct tL16Client {
         tL16Client& self = Of(context);
         switch (query->command) {
             case 4:
-                query->value = kRate16000;
+                query->value = ZEL_RATE_16000;
                 return 0;
             case 12:
                 query->value = self.decoderRate;
@@ -171,9 +171,9 @@ TEST(ExtAudioCodec, CarriesSoundAndClipsWhatTheClientClaims) {
         EXPECT_EQ(out, in);
 
         client.extraSamples = 100000;
-        client.newRate = kRate8000;
+        client.newRate = ZEL_RATE_8000;
         EXPECT_EQ(decoder->Decode(out, coded, false), 640u);
-        EXPECT_EQ(decoder->GetRateCode(), uint32_t{kRate8000});
+        EXPECT_EQ(decoder->GetRateCode(), uint32_t{ZEL_RATE_8000});
 
         EXPECT_EQ(decoder->Decode(out, coded, true), 640u);
         EXPECT_EQ(client.lastDecoded.input, nullptr);

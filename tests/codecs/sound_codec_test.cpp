@@ -32,7 +32,7 @@ public:
 // Speech at a codec's own rate; every second sample is good enough for tests.
 std::vector<int16_t> SpeechFor(const tiSoundDecoder& decoder) {
     std::vector<int16_t> speech = SpeechFixture();
-    if (decoder.GetRateCode() == kRate16000) return speech;
+    if (decoder.GetRateCode() == ZEL_RATE_16000) return speech;
     for (size_t i = 0; 2 * i + 1 < speech.size(); ++i)
         speech[i] = static_cast<int16_t>((speech[2 * i] + speech[2 * i + 1]) / 2);
     speech.resize(speech.size() / 2);

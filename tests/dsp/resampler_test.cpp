@@ -122,10 +122,10 @@ TEST(RateConverter, CopiesAtEqualRatesAndKeepsItsSettingsWhenRefused) {
     EXPECT_EQ(converter.Process(in, out), 320u);
     EXPECT_EQ(in, out);
 
-    ASSERT_TRUE(converter.SetRates(kRate16000, kRate8000));
+    ASSERT_TRUE(converter.SetRates(ZEL_RATE_16000, ZEL_RATE_8000));
     EXPECT_FLOAT_EQ(converter.Ratio(), 2.0f);
-    EXPECT_FALSE(converter.SetRates(77, kRate8000));
-    EXPECT_EQ(converter.InputRate(), uint32_t{kRate16000});
+    EXPECT_FALSE(converter.SetRates(77, ZEL_RATE_8000));
+    EXPECT_EQ(converter.InputRate(), uint32_t{ZEL_RATE_16000});
     EXPECT_EQ(converter.Process(in, out), 160u);
 
     converter.Reset();

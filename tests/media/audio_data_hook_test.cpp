@@ -17,16 +17,16 @@ TEST(AudioDataHook, ClassifiesOnceForAllWhoAskOrDoNot) {
     tAudioDataHook hook(7);
     Sink plain, classes;
     const std::vector<int16_t> samples(960);
-    hook.Dispatch(samples, kRate48000);
+    hook.Dispatch(samples, ZEL_RATE_48000);
     EXPECT_FALSE(hook.AddSink(nullptr, nullptr, 0));
     ASSERT_TRUE(hook.AddSink(Sink::OnBlock, &plain, 0));
-    hook.Dispatch(samples, kRate48000, 9);
+    hook.Dispatch(samples, ZEL_RATE_48000, 9);
     ASSERT_TRUE(hook.AddSink(Sink::OnBlock, &classes, ZEL_HOOK_CLASS));
-    hook.Dispatch(samples, kRate48000, 9);
+    hook.Dispatch(samples, ZEL_RATE_48000, 9);
 
     const std::vector<float> floats(441, 0.1f);
     tAudioHookBlock block{};
-    block.rate = kRate44100;
+    block.rate = ZEL_RATE_44100;
     block.format = 1;
     block.count = 441;
     block.samples = floats.data();
@@ -34,7 +34,7 @@ TEST(AudioDataHook, ClassifiesOnceForAllWhoAskOrDoNot) {
 
     EXPECT_TRUE(hook.RemoveSink(Sink::OnBlock, &classes));
     EXPECT_FALSE(hook.RemoveSink(Sink::OnBlock, &classes));
-    hook.Dispatch(samples, kRate48000, 9);
+    hook.Dispatch(samples, ZEL_RATE_48000, 9);
 
     ASSERT_EQ(plain.blocks.size(), 4u);
     ASSERT_EQ(classes.blocks.size(), 2u);

@@ -10,7 +10,6 @@
 
 #include "base/codec_types.h"
 #include "base/rate_codes.h"
-#include "media/callback_ref.h"
 #include "media/dtmf_events.h"
 #include "media/fake_mixer.h"
 #include "media/numbering_codec.h"
@@ -87,7 +86,7 @@ protected:
     void Learn() {
         clock_.Advance(20);  // a single packet waits for company
         ASSERT_EQ(Pull(), std::nullopt);
-        ASSERT_EQ(mixer_.RateCode(), kRate8000);
+        ASSERT_EQ(mixer_.RateCode(), ZEL_RATE_8000);
     }
     tPacketCounters Counters() const {
         tParticipantStatistics statistics;
@@ -175,18 +174,13 @@ TEST_F(DecoderTest, WhatAnOutageSwallowedIsLost) {
 }
 
 TEST_F(DecoderTest, ConcealmentSwitchedOffBeforeTheFirstPacketStaysOff) {
-    tParticipantParams off;
-    off.mask = tParticipantParams::kLossConcealment;
-    EXPECT_EQ(decoder_.SetParams(off), 0);
+    decoder_.SetParams({.lossConcealment = false});
     Start(1, 1);
     EXPECT_EQ(Listen(2), (std::vector<int16_t>{0, 0}));
 }
 
 TEST_F(DecoderTest, ALostPacketIsRebuiltBeforeItIsMissed) {
-    tParticipantParams delay;
-    delay.mask = tParticipantParams::kMinimumDelay;
-    delay.minimumDelay = 1600;
-    decoder_.SetParams(delay);
+    decoder_.SetParams({.minimumDelay = 1600});
 
     tRSEncoder fec;  // 4+1
     tPacketSinkFor parity([&](RTP_Packet& packet) {
@@ -212,10 +206,7 @@ TEST_F(DecoderTest, ALostPacketIsRebuiltBeforeItIsMissed) {
 }
 
 TEST_F(DecoderTest, ParityRebuildsAllThatItCanOfABurst) {
-    tParticipantParams delay;
-    delay.mask = tParticipantParams::kMinimumDelay;
-    delay.minimumDelay = 3200;
-    decoder_.SetParams(delay);
+    decoder_.SetParams({.minimumDelay = 3200});
     tRSEncoder fec;
     fec.SetFecType({.dataCount = 4, .parityCount = 2});
 
@@ -295,11 +286,8 @@ TEST_F(DecoderTest, AKeysPacketsAreNotMissedFromTheVoice) {
 
 TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
     Push(1);
-    tParticipantParams params;
-    params.mask = tParticipantParams::kGain | tParticipantParams::kMixGroup;
-    params.gain = 0.5f;
-    decoder_.SetParams(params);
-    decoder_.SetParams(params);  // nothing new
+    decoder_.SetParams({.gain = 0.5f});
+    decoder_.SetParams({.gain = 0.5f});  // nothing new
     ASSERT_EQ(mixer_.Changes().size(), 1u);
     EXPECT_EQ(mixer_.Changes()[0].mask, tExtendedIOChannelParams::kGain);
 
@@ -308,21 +296,12 @@ TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
     decoder_.PushPacket(tTestPacket(3, CT_USER, 1, 160, {}));
     EXPECT_EQ(mixer_.Registered().gain, 0.5f);
     EXPECT_EQ(mixer_.Registered().mask, 0x17Du);
-    params = {};
-    params.mask = 0xFFF;
-    params.participantId = 3;
-    EXPECT_EQ(decoder_.GetParams(params), 0);
-    EXPECT_EQ(params.mask, 0xFDFu);
-    EXPECT_EQ(params.gain, 0.5f);
+    EXPECT_EQ(decoder_.GetParams().gain, 0.5f);
 
     uint32_t ids[2] = {};
     EXPECT_EQ(decoder_.EnumParticipants(nullptr, 0), 2u);
     EXPECT_EQ(decoder_.EnumParticipants(ids, 1), 1u);
     EXPECT_EQ(ids[0], 3u);
-    params.participantId = 4;
-    EXPECT_EQ(decoder_.SetParams(params), -21);
-    params.size = 43;
-    EXPECT_EQ(decoder_.GetParams(params), -2);
     decoder_.Start();
     EXPECT_EQ(decoder_.EnumParticipants(nullptr, 0), 0u);
 }
@@ -334,7 +313,7 @@ TEST_F(DecoderTest, ACodecThatIsTakenAwayIsNoLongerUsed) {
     Push(4);
     Push(5);
     EXPECT_EQ(Listen(3), (std::vector<int16_t>{0, 0, 0}));
-    EXPECT_EQ(mixer_.RateCode(), kRate16000);
+    EXPECT_EQ(mixer_.RateCode(), ZEL_RATE_16000);
     EXPECT_FALSE(decoder_.RegisterCodec(nullptr, CT_USER));
     EXPECT_EQ(decoder_.GetError(), -2);
 }
@@ -342,22 +321,17 @@ TEST_F(DecoderTest, ACodecThatIsTakenAwayIsNoLongerUsed) {
 TEST_F(DecoderTest, TellsWherePlayoutStands) {
     Start(10, 12);
     tLastPacketInfo last;
-    ASSERT_EQ(decoder_.GetLastPacketInfo(kPeer, last), 0);
+    ASSERT_TRUE(decoder_.GetLastPacketInfo(kPeer, last));
     EXPECT_EQ(last.rtpTimestamp, 1600u);
     EXPECT_EQ(last.playedSamples, 320u);  // 20 ms, counted at 16 kHz
 
     tParticipantInfo info;
-    ASSERT_EQ(decoder_.GetParticipantInfo(kPeer, info), 0);
+    ASSERT_TRUE(decoder_.GetParticipantInfo(kPeer, info));
     EXPECT_EQ(info.codecType, CT_USER);
     EXPECT_EQ(info.payloadType, 96u);
     EXPECT_EQ(info.decodedTimestamp, 1600u);
 
-    const std::shared_ptr<tCallbackRef> ref = decoder_.GetClockRef(kPeer);
-    tClockInfo clock;
-    EXPECT_TRUE(ref->Invoke(clock));
-    EXPECT_EQ(clock.timestamp, 1600u);
     decoder_.DeleteParticipant(kPeer);
-    EXPECT_FALSE(ref->Invoke(clock));
     EXPECT_FALSE(mixer_.HasOutput());
 }
 
@@ -383,10 +357,7 @@ TEST_F(DecoderTest, PushingPullingAndSettingMayMeet) {
     });
     std::thread setting([&] {
         for (int i = 0; i < 100; ++i) {
-            tParticipantParams params;
-            params.mask = tParticipantParams::kMinimumDelay | tParticipantParams::kMute;
-            params.mute = i & 1;
-            decoder_.SetParams(params);
+            decoder_.SetParams({.minimumDelay = uint32_t(i), .mute = (i & 1) != 0});
             decoder_.SetInBandDetectionEnabled(i & 1);
             decoder_.SetDTMFListener(i & 1 ? this : nullptr);
             decoder_.ResetAllJitterBuffers();
@@ -403,13 +374,13 @@ class tWideningDecoder final : public tNumberingDecoder {
 public:
     uint32_t Decode(std::span<int16_t> out, std::span<const uint8_t> in, bool lost) override {
         const uint32_t bytes = tNumberingDecoder::Decode(out, in, lost);
-        if (out[0] >= 4) rateCode_ = kRate16000;
+        if (out[0] >= 4) rateCode_ = ZEL_RATE_16000;
         return bytes;
     }
     uint32_t GetRateCode() const override { return rateCode_; }
 
 private:
-    uint32_t rateCode_ = kRate8000;
+    uint32_t rateCode_ = ZEL_RATE_8000;
 };
 const tNumberingDecoderClass<tWideningDecoder> kWideningDecoderClass;
 
@@ -423,7 +394,7 @@ TEST_F(WideningDecoderTest, ACodecMayChangeItsRateOnTheWay) {
     Learn();
     EXPECT_EQ(Listen(3), (std::vector<int16_t>{1, 2, 3}));
     EXPECT_EQ(Pull(), std::nullopt);
-    EXPECT_EQ(mixer_.RateCode(), kRate16000);
+    EXPECT_EQ(mixer_.RateCode(), ZEL_RATE_16000);
     EXPECT_EQ(Pull(), 4);
     EXPECT_EQ(Pull(), 5);
 }

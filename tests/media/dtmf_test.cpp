@@ -173,7 +173,7 @@ std::vector<int16_t> Tone(uint32_t event, uint32_t ms, uint32_t rateCode, size_t
 }
 
 TEST(ToneGenerator, FadesSpeechThenPlaysATone) {
-    for (const uint32_t rateCode : {kRate8000, kRate16000, kRate44100}) {
+    for (const uint32_t rateCode : {ZEL_RATE_8000, ZEL_RATE_16000, ZEL_RATE_44100}) {
         SCOPED_TRACE(rateCode);
         const size_t ms = GetSampleRateHz(rateCode) / 1000;
         tToneGenerator generator;
@@ -198,7 +198,7 @@ TEST(ToneGenerator, FadesSpeechThenPlaysATone) {
 }
 
 TEST(ToneGenerator, AStopInTheRampLeavesTheShortestToneAtEveryRate) {
-    for (const uint32_t rateCode : {kRate8000, kRate16000, kRate48000}) {
+    for (const uint32_t rateCode : {ZEL_RATE_8000, ZEL_RATE_16000, ZEL_RATE_48000}) {
         tToneGenerator generator;
         generator.Start(5, 0, 16000, false);
         const size_t ms = GetSampleRateHz(rateCode) / 1000;
@@ -225,7 +225,7 @@ protected:
 };
 
 TEST_F(InBandDetector, HearsAllKeysAtAllRates) {
-    for (const uint32_t rateCode : {kRate8000, kRate16000, kRate48000}) {
+    for (const uint32_t rateCode : {ZEL_RATE_8000, ZEL_RATE_16000, ZEL_RATE_48000}) {
         for (uint32_t event = 0; event < 16; ++event) {
             heard_.clear();
             auto samples = Tone(event, 100, rateCode);
@@ -243,7 +243,7 @@ TEST_F(InBandDetector, RefusesUnevenTonesAndNoise) {
         for (size_t i = 0; i < samples.size(); ++i)
             samples[i] = int16_t(row * std::sin(2 * M_PI * 770 * i / 8000) +
                                  column * std::sin(2 * M_PI * 1336 * i / 8000));
-        Listen(samples, kRate8000, 160);
+        Listen(samples, ZEL_RATE_8000, 160);
         detector_.Reset();
         return !heard_.empty();
     };
@@ -259,28 +259,28 @@ TEST_F(InBandDetector, RefusesUnevenTonesAndNoise) {
     for (int16_t& sample : samples)
         sample = int16_t(std::clamp(noise(random), -32000.0f, 32000.0f));
     heard_.clear();
-    Listen(samples, kRate8000, 160);
+    Listen(samples, ZEL_RATE_8000, 160);
     EXPECT_TRUE(heard_.empty());
 }
 
 TEST_F(InBandDetector, ATornToneIsOneKeyAndTheNextKeyEndsIt) {
-    auto samples = Tone(5, 200, kRate8000);
+    auto samples = Tone(5, 200, ZEL_RATE_8000);
     for (size_t i = 1000; i < 1150; ++i)
         samples[i] = int16_t(12000 * std::sin(2 * M_PI * 300 * i / 8000));
-    const auto next = Tone(9, 100, kRate8000);
+    const auto next = Tone(9, 100, ZEL_RATE_8000);
     // The second key comes at once, without a gap.
     samples.resize(1600);
     samples.insert(samples.end(), next.begin(), next.end());
-    Listen(samples, kRate8000, 160);
+    Listen(samples, ZEL_RATE_8000, 160);
     EXPECT_EQ(heard_, (HeardKeys{{5, 1}, {5, 2}, {9, 1}, {9, 2}}));
 }
 
 TEST_F(InBandDetector, TakesTheToneOutOfTheSoundWithoutClicks) {
     detector_.SetSuppress(true);
-    auto samples = Tone(5, 200, kRate16000);
+    auto samples = Tone(5, 200, ZEL_RATE_16000);
     const auto before = samples;
     samples.insert(samples.end(), 8000, 1000);
-    Listen(samples, kRate16000, 160);
+    Listen(samples, ZEL_RATE_16000, 160);
     size_t loud = 0;
     for (size_t i = 0; i < before.size(); ++i) loud += std::abs(samples[i]) > 500;
     EXPECT_LT(loud, 16 * 45u);  // until it is sure, and 10 ms to fade

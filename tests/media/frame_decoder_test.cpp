@@ -42,7 +42,7 @@ struct tDecoding {
 }  // namespace
 
 TEST(FrameDecoder, ConcealsForCodecsThatCannot) {
-    for (const uint32_t rate : {kRate8000, kRate16000}) {
+    for (const uint32_t rate : {ZEL_RATE_8000, ZEL_RATE_16000}) {
         SCOPED_TRACE(rate);
         const PcmCodec codec(rate);
         tDecoding decoding(codec);
@@ -55,7 +55,7 @@ TEST(FrameDecoder, ConcealsForCodecsThatCannot) {
 }
 
 TEST(FrameDecoder, TimeGoesOnWhereNobodyConceals) {
-    const PcmCodec codec(kRate32000);
+    const PcmCodec codec(ZEL_RATE_32000);
     tDecoding decoding(codec);
     const size_t packet = 2 * codec.FrameSamples();
     const auto heard = decoding.Run({true, false, true}, packet);
@@ -65,7 +65,7 @@ TEST(FrameDecoder, TimeGoesOnWhereNobodyConceals) {
 }
 
 TEST(FrameDecoder, APacketNeverWritesMoreThanThereIsRoomFor) {
-    const PcmCodec codec(kRate8000);
+    const PcmCodec codec(ZEL_RATE_8000);
     tDecoding decoding(codec);
     const std::vector<uint8_t> huge(8000);
     std::array<int16_t, 200> small;

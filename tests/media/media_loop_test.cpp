@@ -23,7 +23,7 @@ protected:
         params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kInputRate |
                       tAudioEncoderParams::kOutgoingQueue;
         params.codecType = codecType;
-        params.inputRate = kRate16000;
+        params.inputRate = ZEL_RATE_16000;
         params.outgoingQueue = this;
         ASSERT_EQ(encoder_.SetParams(params), 0);
         encoder_.GetParams(params);

@@ -26,7 +26,7 @@ public:
     }
     uint32_t GetPcmSize(uint32_t frames) const override { return frames * kPacketSamples * 2; }
     uint32_t GetDefaultFrameCount() const override { return 1; }
-    uint32_t GetRateCode() const override { return kRate8000; }
+    uint32_t GetRateCode() const override { return ZEL_RATE_8000; }
     uint32_t GetFormat(tSoundFormat*) const override { return 0; }
     bool SetFormat(const tSoundFormat*) override { return false; }
 };

@@ -74,10 +74,10 @@ protected:
 };
 
 TEST_F(QueltaEncoder, CutsSoundOfAnyRateIntoWholePackets) {
-    for (uint32_t inputRate = kRate5512; inputRate <= kRate48000; ++inputRate) {
+    for (uint32_t inputRate = ZEL_RATE_5512; inputRate <= ZEL_RATE_48000; ++inputRate) {
         SCOPED_TRACE(inputRate);
         sent_.clear();
-        Use(kRate8000, inputRate);
+        Use(ZEL_RATE_8000, inputRate);
         encoder_.Reset(false, 1000, 65534, false);
         Speak(1000);
         ASSERT_NEAR(double(sent_.size()), 50, 1);
@@ -94,7 +94,7 @@ TEST_F(QueltaEncoder, CutsSoundOfAnyRateIntoWholePackets) {
 }
 
 TEST_F(QueltaEncoder, SendsTheSamplesItGot) {
-    Use(kRate16000, kRate16000);
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Speak(100);
     ASSERT_EQ(sent_.size(), 5u);
     for (size_t i = 0; i < 1600; ++i) {
@@ -105,7 +105,7 @@ TEST_F(QueltaEncoder, SendsTheSamplesItGot) {
 }
 
 TEST_F(QueltaEncoder, AnotherCodecTakesOverTheSoundThatWaits) {
-    Use(kRate16000, kRate16000);
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Speak(30);
     Set(P::kGrouping, &P::grouping, 1);
     Set(P::kCodecType, &P::codecType, CT_ZANT_V2_5);
@@ -116,7 +116,7 @@ TEST_F(QueltaEncoder, AnotherCodecTakesOverTheSoundThatWaits) {
 }
 
 TEST_F(QueltaEncoder, MuteLeavesAGapInTimeAndTheNextPacketIsMarked) {
-    Use(kRate16000, kRate16000);
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Speak(40);
     Set(P::kMute, &P::mute, true);
     Speak(100);
@@ -130,7 +130,7 @@ TEST_F(QueltaEncoder, MuteLeavesAGapInTimeAndTheNextPacketIsMarked) {
 }
 
 TEST_F(QueltaEncoder, AKeyTakesThePlaceOfVoice) {
-    Use(kRate16000, kRate16000);
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Speak(40);
     EXPECT_EQ(encoder_.PushDTMF(5, 100), 0);
     Speak(140);
@@ -152,7 +152,7 @@ TEST_F(QueltaEncoder, AKeyTakesThePlaceOfVoice) {
 }
 
 TEST_F(QueltaEncoder, ToneKeysSoundInTheVoiceEvenWhenMuted) {
-    Use(kRate16000, kRate16000);
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Set(P::kMute, &P::mute, true);
     encoder_.SetInBandDTMFEnabled(true);
     EXPECT_EQ(encoder_.PushDTMF(5, 100), 0);
@@ -169,7 +169,7 @@ TEST_F(QueltaEncoder, ToneKeysSoundInTheVoiceEvenWhenMuted) {
 }
 
 TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
-    Use(kRate8000, kRate16000);
+    Use(ZEL_RATE_8000, ZEL_RATE_16000);
     Set(P::kFecType, &P::fecType, tFecScheme{4, 1, 0});
     Speak(200);
     std::vector<uint32_t> types;
@@ -189,7 +189,7 @@ TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
 }
 
 TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
-    Use(kRate16000, kRate16000);
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Set(P::kWallClock, &P::wallClock, true);
     Speak(20);
     Set(P::kActivityMarking, &P::activityMarking, false);
@@ -208,20 +208,22 @@ TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
 TEST_F(QueltaEncoder, LimitsPacketsToWhatFits) {
     struct {
         uint32_t rate, asked, expected;
-    } const cases[] = {
-        {kRate8000, 0, 1}, {kRate8000, 3, 3}, {kRate8000, 100, 8}, {kRate48000, 100, 1}};
+    } const cases[] = {{ZEL_RATE_8000, 0, 1},
+                       {ZEL_RATE_8000, 3, 3},
+                       {ZEL_RATE_8000, 100, 8},
+                       {ZEL_RATE_48000, 100, 1}};
     for (const auto& c : cases) {  // 1400 bytes hold 8 frames at 8 kHz
-        Use(c.rate, kRate48000, c.asked);
+        Use(c.rate, ZEL_RATE_48000, c.asked);
         P params;
         params.mask = P::kGrouping | P::kInputRate;
         encoder_.GetParams(params);
         EXPECT_EQ(params.grouping, c.expected);
-        EXPECT_EQ(params.inputRate, uint32_t{kRate48000});
+        EXPECT_EQ(params.inputRate, uint32_t{ZEL_RATE_48000});
     }
 }
 
 TEST_F(QueltaEncoder, DropsSoundWithoutACodecAndRefusesImpossibleOnes) {
-    Use(kRate8000, kRate16000);
+    Use(ZEL_RATE_8000, ZEL_RATE_16000);
     EXPECT_FALSE(encoder_.RegisterCodec(nullptr, 0x30401));
     EXPECT_FALSE(encoder_.RegisterCodec(codec_->EncoderClass(), CT_VIDEO_H264));
     EXPECT_EQ(encoder_.GetError(), -2);
@@ -238,19 +240,8 @@ TEST_F(QueltaEncoder, DropsSoundWithoutACodecAndRefusesImpossibleOnes) {
     EXPECT_TRUE(encoder_.UnregisterCodec(0x30401));
 }
 
-TEST_F(QueltaEncoder, ItsClockCanBeAskedWhenItIsGone) {
-    auto encoder = std::make_unique<tQueltaEncoder>(2, nullptr, clock_);
-    encoder->SetTimestamp(4711);
-    const auto clock = encoder->GetClockRef();
-    tClockInfo info;
-    EXPECT_TRUE(clock->Invoke(info));
-    EXPECT_EQ(info.timestamp, 4711u);
-    encoder.reset();
-    EXPECT_FALSE(clock->Invoke(info));
-}
-
 TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
-    Use(kRate8000, kRate16000);
+    Use(ZEL_RATE_8000, ZEL_RATE_16000);
     std::thread encode([this] { Speak(4000, 160); });
     tAudioHookBlock last{};
     const auto sink = [](const tAudioHookBlock* block) {
@@ -261,19 +252,18 @@ TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
         params.mask = P::kCodecType | P::kGrouping | P::kInputRate | P::kFecType;
         params.codecType = i % 5 ? PcmCodec::kType : 0;
         params.grouping = i % 9;
-        params.inputRate = kRate8000 + i % 8;
+        params.inputRate = ZEL_RATE_8000 + i % 8;
         params.fecType = {uint8_t(i % 4), 1, 1};
         encoder_.SetParams(params);
         encoder_.PushDTMF(i % 16, 40);
         encoder_.SetInBandDTMFEnabled(i % 2);
         encoder_.GetAudioDataHook().AddSink(sink, &last, ZEL_HOOK_CLASS);
-        tClockInfo clock;
-        EXPECT_TRUE(encoder_.GetClockRef()->Invoke(clock));
+        encoder_.GetTimestamp();
         EXPECT_TRUE(encoder_.GetAudioDataHook().RemoveSink(sink, &last));
         if (i % 10 == 0) encoder_.Reset(false, 0, 0, false);
     }
     encode.join();
-    Use(kRate8000, kRate16000);
+    Use(ZEL_RATE_8000, ZEL_RATE_16000);
     encoder_.Reset(false, 0, 0, false);
     encoder_.SetInBandDTMFEnabled(false);
     sent_.clear();
@@ -282,7 +272,7 @@ TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
 }
 
 TEST_F(QueltaEncoder, AllocatesNothingOnceWarm) {
-    Use(kRate8000, kRate48000);
+    Use(ZEL_RATE_8000, ZEL_RATE_48000);
     Set(P::kFecType, &P::fecType, tFecScheme{4, 2, 1});
     Speak(400);
     keep_ = false;

@@ -115,8 +115,8 @@ public:
                            uint32_t* flags) override {
         return ::GetCodecClockInfo(codecType, rtp, media, flags);
     }
-    bool GetPlayoutInfo(uint32_t, std::array<uint32_t, 4>& values) override {
-        values = playout;
+    bool GetPlayoutInfo(uint32_t, tPlayoutInfo& info) override {
+        info = playout;
         return true;
     }
     bool PostEvent(uint32_t) override { return true; }
@@ -138,7 +138,7 @@ public:
     std::vector<uint32_t> changedSsrcs;
     std::vector<uint16_t> resent;
     std::vector<uint32_t> notifications;
-    std::array<uint32_t, 4> playout{};
+    tPlayoutInfo playout;
     int intraRequests = 0;
     tSession session;
 };

@@ -357,24 +357,24 @@ TEST_F(SessionTest, RaisesAlarmsAndForgetsSilentPeers) {
     a.DeliverTo(b);
     a.session.SetTransport(nullptr, false);
     Run(5000);
-    EXPECT_THAT(b.notifications, ElementsAre(kPeerSilent));
+    EXPECT_THAT(b.notifications, ElementsAre(ZEL_EVENT_SILENT));
     a.session.SetTransport(&a, false);
     a.Send(CT_G729, 2, 0, {1});
     a.DeliverTo(b);
     a.session.SetTransport(nullptr, false);
-    EXPECT_THAT(b.notifications, ElementsAre(kPeerSilent, kPeerHeard));
+    EXPECT_THAT(b.notifications, ElementsAre(ZEL_EVENT_SILENT, ZEL_EVENT_HEARD_AGAIN));
 
     // Loss needs five samples; the fourth value tells at once, and again.
     b.notifications.clear();
-    b.playout = {0, 0, 0, 51};
+    b.playout = {.waitingMs = 51};
     Run(2600);
-    EXPECT_THAT(b.notifications, testing::Contains(kPeerFourthAlarm));
-    EXPECT_THAT(b.notifications, testing::Not(testing::Contains(kPeerLoss)));
+    EXPECT_THAT(b.notifications, testing::Contains(ZEL_EVENT_DELAY));
+    EXPECT_THAT(b.notifications, testing::Not(testing::Contains(ZEL_EVENT_LOSS)));
     for (int i = 0; i < 5; ++i) {
-        b.playout = {b.playout[0] + 100, 0, b.playout[2] + 11, 0};
+        b.playout = {b.playout.received + 100, b.playout.lost + 11, 0};
         Run(2500);
     }
-    EXPECT_THAT(b.notifications, testing::Contains(kPeerLoss));
+    EXPECT_THAT(b.notifications, testing::Contains(ZEL_EVENT_LOSS));
 
     EXPECT_EQ(b.session.GetPeerCount(), 1u);
     Run(20000);

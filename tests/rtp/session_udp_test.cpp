@@ -25,7 +25,7 @@ public:
 
     void Connect(const UdpEnd& other) {
         tTransportParams params;
-        params.kind = kTransportReservedUdp;
+        params.kind = ZEL_TRANSPORT_UDP_RECEIVER;
         params.remoteHost = Host();
         params.remotePort = other.port;
         params.localPort = port;

@@ -85,7 +85,7 @@ uint16_t FreePort(bool ipv6 = false) {
 tTransportParams Udp(uint16_t local, uint16_t remote, bool ipv6 = false) {
     const char* const host = ipv6 ? "::1" : "127.0.0.1";
     tTransportParams params;
-    params.kind = kTransportUdp;
+    params.kind = ZEL_TRANSPORT_UDP;
     params.remoteHost = host;
     params.remotePort = remote;
     params.localHost = host;
@@ -101,7 +101,8 @@ TEST(UdpTransport, CarriesRtpAndRtcpBothWays) {
         SCOPED_TRACE(ipv6);
         const uint16_t portA = FreePort(ipv6), portB = FreePort(ipv6);
         Channel a, b;
-        const auto transportA = a.Create(kTransportUdp), transportB = b.Create(kTransportUdp);
+        const auto transportA = a.Create(ZEL_TRANSPORT_UDP),
+                   transportB = b.Create(ZEL_TRANSPORT_UDP);
         ASSERT_EQ(transportA->Open(Udp(portA, portB, ipv6), nullptr), 0u);
         ASSERT_EQ(transportB->Open(Udp(portB, portA, ipv6), nullptr), 0u);
         EXPECT_EQ(transportA->SetTOS(0xB8), 0u);
@@ -140,7 +141,7 @@ TEST(UdpTransport, RefusesWhatItCannotOpen) {
     EXPECT_EQ(open(params), 29u);
 
     params = Udp(1, 5000, true);
-    params.kind = kTransportReservedUdp;
+    params.kind = ZEL_TRANSPORT_UDP_RECEIVER;
     EXPECT_EQ(open(params), 3u);
     EXPECT_EQ(open(params, reserved.get()), 3u);  // the ports are IPv4
     EXPECT_EQ(channel.Create(2), nullptr);
@@ -153,12 +154,13 @@ TEST(UdpTransport, ChannelsOfBothFamiliesShareAPortButNoOthers) {
     Channel channel;
     tTransportParams v4 = Udp(port, 5000), v6 = Udp(port, 5000, true);
     v4.localHost = v6.localHost = nullptr;  // all addresses, so adapters get sockets too
-    const auto first = channel.Create(kTransportUdp), second = channel.Create(kTransportUdp);
+    const auto first = channel.Create(ZEL_TRANSPORT_UDP),
+               second = channel.Create(ZEL_TRANSPORT_UDP);
     EXPECT_EQ(first->Open(v4, nullptr), 0u);
     EXPECT_EQ(second->Open(v6, nullptr), 0u);
     for (int i = 0; i < 20; ++i) {
-        EXPECT_EQ(channel.Create(kTransportUdp)->Open(v4, nullptr), 8u);
-        EXPECT_EQ(channel.Create(kTransportUdp)->Open(v6, nullptr), 8u);
+        EXPECT_EQ(channel.Create(ZEL_TRANSPORT_UDP)->Open(v4, nullptr), 8u);
+        EXPECT_EQ(channel.Create(ZEL_TRANSPORT_UDP)->Open(v6, nullptr), 8u);
     }
 }
 
@@ -168,7 +170,8 @@ TEST(UdpTransport, RepliesLeaveFromTheAddressThatIsSpokenTo) {
     const uint16_t portA = FreePort(), portB = FreePort();
     Channel a, b;
     SharedClock clock;
-    const auto transportA = a.Create(kTransportUdp, clock), transportB = b.Create(kTransportUdp);
+    const auto transportA = a.Create(ZEL_TRANSPORT_UDP, clock),
+               transportB = b.Create(ZEL_TRANSPORT_UDP);
     tTransportParams params = Udp(portA, portB);
     params.localHost = nullptr;
     ASSERT_EQ(transportA->Open(params, nullptr), 0u);
@@ -200,13 +203,13 @@ TEST(UdpTransport, UsesReservedPortsAndLeavesThemOpen) {
     uint16_t rtp = 0, rtcp = 0;
     EXPECT_TRUE(reserved->GetPorts(&rtp, &rtcp));
     const uint16_t portB = FreePort();
-    const auto sender = b.Create(kTransportUdp);
+    const auto sender = b.Create(ZEL_TRANSPORT_UDP);
     ASSERT_EQ(sender->Open(Udp(portB, rtp), nullptr), 0u);
 
     tTransportParams params = Udp(rtp, portB);
-    params.kind = kTransportReservedUdp;
+    params.kind = ZEL_TRANSPORT_UDP_RECEIVER;
     for (uint8_t call = 0; call < 2; ++call) {
-        const auto transport = a.Create(kTransportReservedUdp);
+        const auto transport = a.Create(ZEL_TRANSPORT_UDP_RECEIVER);
         ASSERT_EQ(transport->Open(params, reserved.get()), 0u);
         sender->SendRTCP(tBytes{call});
         EXPECT_THAT(a.Next().data, ElementsAre(call));
@@ -234,7 +237,7 @@ TEST(AppTransport, OwesTheClientItsPacketsAndItsRelease) {
     Channel channel;
     std::vector<std::pair<uint32_t, tBytes>> sent;
     int releases = 0;
-    auto transport = channel.Create(kTransportApplication);
+    auto transport = channel.Create(ZEL_TRANSPORT_APPLICATION);
     tTransportParams params;
     params.send = [&](uint32_t kind, std::span<const uint8_t> data) {
         EXPECT_EQ(tClientCallScope::Current(), ClientCall::Packet);
@@ -268,7 +271,7 @@ TEST(AppTransport, OwesTheClientItsPacketsAndItsRelease) {
 TEST(AppTransport, KeepsWhatFitsAndItsOrderAroundTheRing) {
     Channel channel;
     uint32_t next = 0;
-    const auto transport = channel.Create(kTransportApplication);
+    const auto transport = channel.Create(ZEL_TRANSPORT_APPLICATION);
     tTransportParams params;
     params.send = [&](uint32_t, std::span<const uint8_t> data) {
         ASSERT_EQ(data.size(), 1 + next % 1400);

@@ -8,8 +8,11 @@
 using Params = tExtendedIOChannelParams;
 
 Params DefaultChannelParams() {
-    return {
-        .mask = kAllChannelParams, .rateCode = kRate16000, .channels = 1, .gain = 1, .mixGain = 1};
+    return {.mask = kAllChannelParams,
+            .rateCode = ZEL_RATE_16000,
+            .channels = 1,
+            .gain = 1,
+            .mixGain = 1};
 }
 
 uint32_t MergeChannelParams(Params& into, const Params& from) {

@@ -11,7 +11,7 @@ void tInput::SetRate(uint32_t rateCode) {
 }
 
 size_t tInput::QuantumSamples() const {
-    return rateCode_ == kRate8000 ? 80 : kMaxQuantum;
+    return rateCode_ == ZEL_RATE_8000 ? 80 : kMaxQuantum;
 }
 
 void tInput::SetMixActive(bool on) {
@@ -24,7 +24,7 @@ void tInput::SetMixActive(bool on) {
 
 void tInput::Reinit() {
     queued_ = 0;
-    concealer_.Init(kMaxQuantum, rateCode_ != kRate8000);
+    concealer_.Init(kMaxQuantum, rateCode_ != ZEL_RATE_8000);
 }
 
 void tInput::PushQuantum(std::span<const int16_t> quantum) {

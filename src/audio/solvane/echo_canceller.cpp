@@ -207,7 +207,6 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     detectors_.DetectEnds(levels_, farSpeech_.IsSpeech());
     CheckConvergence();
     SuppressResidual();
-    detectors_.DetectNearSpeech(levels_, Preset().params.noiseSuppression ? noise_.FindPeak() : 2);
 
     tSounds sounds;
     Synthesise(sounds);

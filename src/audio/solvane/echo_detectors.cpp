@@ -75,11 +75,6 @@ void tEchoDetectors::DetectEnds(const tEchoLevels& levels, bool farSpeech) {
     nearSpeech_.Update(levels.GetResidual() > 1.5 * levels.GetNearFloor(), 30);
 }
 
-void tEchoDetectors::DetectNearSpeech(const tEchoLevels& levels, double speechRatio) {
-    const bool clear = speechRatio > 1 || levels.GetResidual() > 3.5 * levels.GetNearFloor();
-    speechLikely_.Update(nearSpeech_ && clear, 250);
-}
-
 void tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
     if (doubleTalk_) return;
     const int64_t difference = std::abs(smoothNear_ - smoothEcho_);

@@ -42,8 +42,6 @@ public:
     void DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning);
     void Smooth(const tSums& sums, int shift);
     void DetectEnds(const tEchoLevels& levels, bool farSpeech);
-    // `speechRatio`: the highest signal to noise ratio of the bins.
-    void DetectNearSpeech(const tEchoLevels& levels, double speechRatio);
     // Forgets everything but the floors after a divergence.
     void CheckConvergence(tEchoLevels& levels);
 
@@ -58,7 +56,6 @@ public:
     bool IsFarLoud() const { return farLoud_; }
     bool IsFarActive() const { return farActive_; }
     bool IsNearSpeech() const { return nearSpeech_; }
-    bool IsSpeechLikely() const { return speechLikely_; }
 
 private:
     double Threshold(const tEchoLevels& levels, const tTuning& tuning) const;
@@ -76,7 +73,6 @@ private:
     tHeldFlag farLoud_;
     tHeldFlag farActive_;
     tHeldFlag nearSpeech_;
-    tHeldFlag speechLikely_;
 
     int64_t smoothNear_ = 0;
     int64_t smoothEcho_ = 0;

@@ -65,10 +65,6 @@ void tNoiseSuppressor::HoldMinimum(tRecord& r) {
     r.blocks = 0;
 }
 
-float tNoiseSuppressor::FindPeak() const {
-    return std::ranges::max_element(records_, {}, &tRecord::peak)->peak;
-}
-
 float tNoiseSuppressor::SumSlowRatios() const {
     float sum = 0;
     for (const tRecord& record : records_) sum += record.slowRatio;

@@ -24,7 +24,6 @@ public:
 
     // The highest signal to noise ratio of late.
     float GetPeak(size_t bin) const { return records_[bin].peak; }
-    float FindPeak() const;
     float SumSlowRatios() const;
 
 private:

@@ -78,7 +78,6 @@ public:
     bool SetMicRate(uint32_t hz);
 
     void SetLogging(uint32_t level, uint32_t module);
-    uint8_t GetTracePoints() const { return tracePoints_; }
     void SetTracePoints(uint8_t points);
 
     // The switches that were asked for; the mode may override them.

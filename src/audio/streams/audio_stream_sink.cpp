@@ -90,7 +90,7 @@ tAudioStreamSink::tAudioStreamSink(const tZelRecorder& description)
       write_((description.mask & ZEL_RECORDER_CALLBACKS) && (description.sink & 0xFFFF)
                  ? description.write
                  : nullptr),
-      rate_(description.mask & ZEL_RECORDER_RATE ? description.rate : kRate16000),
+      rate_(description.mask & ZEL_RECORDER_RATE ? description.rate : uint32_t{ZEL_RATE_16000}),
       kind_(description.sink) {}
 
 tAudioStreamSink::~tAudioStreamSink() {

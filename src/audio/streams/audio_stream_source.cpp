@@ -95,7 +95,7 @@ std::unique_ptr<tAudioStreamSource> tAudioStreamSource::Create(const tZelPlayer&
 }
 
 tAudioStreamSource::tAudioStreamSource(const tZelPlayer& description)
-    : rate_(description.mask & ZEL_PLAYER_RATE ? description.rate : kRate16000),
+    : rate_(description.mask & ZEL_PLAYER_RATE ? description.rate : uint32_t{ZEL_RATE_16000}),
       loop_((description.mask & ZEL_PLAYER_LOOP) && description.loop),
       context_(description.mask & ZEL_PLAYER_CALLBACKS ? description.context : nullptr),
       read_((description.mask & ZEL_PLAYER_CALLBACKS) && (description.source & 0xFFFF)

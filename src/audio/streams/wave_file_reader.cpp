@@ -24,7 +24,7 @@ bool HasTag(std::span<const std::byte> bytes, size_t offset, const char (&tag)[5
 }
 
 uint32_t GetWaveSampleRateCode(uint32_t hz) {
-    return hz == 5513 ? kRate5512 : GetSampleRateCode(hz);
+    return hz == 5513 ? uint32_t{ZEL_RATE_5512} : GetSampleRateCode(hz);
 }
 
 }  // namespace

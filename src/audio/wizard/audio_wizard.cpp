@@ -70,7 +70,7 @@ void tAudioWizard::ThreadProc() {
 // Whether it got to the end.
 bool tAudioWizard::Measure(tWizardAnalyzer& analyzer) {
     const tExtendedIOChannelParams params{.mask = tExtendedIOChannelParams::kRate,
-                                          .rateCode = kRate16000};
+                                          .rateCode = ZEL_RATE_16000};
     micGain_ = audio_.GetMicGain();
     speakerGain_ = audio_.GetSpeakerGain();
     heard_.Init(kStepsHeld * kStep);
@@ -121,7 +121,7 @@ bool tAudioWizard::Analyse(tWizardAnalyzer& analyzer) {
 }
 
 uint32_t tAudioWizard::GetAudio(std::span<int16_t> out, uint32_t& rateCode) {
-    rateCode = kRate16000;
+    rateCode = ZEL_RATE_16000;
     analyzer_->Generate(out);
     return static_cast<uint32_t>(out.size());
 }

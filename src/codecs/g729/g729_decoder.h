@@ -15,7 +15,7 @@ public:
     uint32_t Decode(std::span<int16_t> out, std::span<const uint8_t> in, bool lost) override;
     uint32_t GetPcmSize(uint32_t frames) const override { return 2 * g729::kFrame * frames; }
     uint32_t GetDefaultFrameCount() const override { return 2; }
-    uint32_t GetRateCode() const override { return kRate8000; }
+    uint32_t GetRateCode() const override { return ZEL_RATE_8000; }
 
 private:
     g729::tG729DecoderState state_;

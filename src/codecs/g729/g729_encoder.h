@@ -15,7 +15,7 @@ public:
                     uint16_t active) override;
     uint32_t GetPcmSize(uint32_t frames) const override { return 2 * g729::kFrame * frames; }
     uint32_t GetMaxCodedSize(uint32_t frames) const override { return g729::kSpeechBytes * frames; }
-    uint32_t GetRateCode() const override { return kRate8000; }
+    uint32_t GetRateCode() const override { return ZEL_RATE_8000; }
     bool CanCopyState() const override { return true; }
     bool CopyStateFrom(const tiSoundEncoder* source) override;
 

@@ -25,7 +25,7 @@ uint32_t tZantDecoder::GetPcmSize(uint32_t frames) const {
 }
 
 uint32_t tZantDecoder::GetRateCode() const {
-    return kRate16000;
+    return ZEL_RATE_16000;
 }
 
 uint32_t tZantDecoder::GetRecoveryDepth() const {

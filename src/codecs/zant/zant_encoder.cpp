@@ -28,7 +28,7 @@ uint32_t tZantEncoder::GetMaxCodedSize(uint32_t frames) const {
 }
 
 uint32_t tZantEncoder::GetRateCode() const {
-    return kRate16000;
+    return ZEL_RATE_16000;
 }
 
 uint32_t tZantEncoder::Encode(std::span<uint8_t> out, std::span<const int16_t> in,
