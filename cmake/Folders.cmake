@@ -33,7 +33,7 @@ endif()
 #   EXCEPT folder...     within it, which are declared on their own
 #   OPTIONS option...    to compile an optimised build with
 #   TEST_LINKS library...
-#   RUNS_ALONE pattern)  tests of sound in real time, which bear no neighbours
+#   RUNS_ALONE pattern)  tests that bear no neighbours: sound in real time, windows on one screen
 function(zel_folder name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "RUNS_ALONE" "USES;LINKS;EXCEPT;OPTIONS;TEST_LINKS")
   string(REPLACE "/" "_" target ${name})
