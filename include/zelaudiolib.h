@@ -499,7 +499,8 @@ typedef struct tZelVideoStart {
 ZEL_API uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start);
 ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start);
 /* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video
- * channel's render targets. Always 0. */
+ * channel's render targets. For a second after the goodbye the participants ignore what this
+ * channel sends: a call that starts again sooner begins late for them. Always 0. */
 ZEL_API uint32_t ZelaudioStopChannel(uint32_t channel);
 ZEL_API uint32_t ZelVideoStopChannel(uint32_t channel);
 
@@ -1311,7 +1312,8 @@ enum {
  * 0. */
 typedef void (*tRenderFrameCallback)(void* context, const tZelPicture* picture, uint32_t channel,
                                      uint32_t participant);
-/* Event callback: no more pictures of this participant will come. */
+/* Event callback: no more pictures of this participant will come. When somebody leaves, it comes
+ * after the participant callback that tells so. */
 typedef void (*tRenderCloseCallback)(void* context, uint32_t channel, uint32_t participant);
 
 /* Where the pictures of one source go: to callbacks or into a window.
@@ -1446,6 +1448,7 @@ typedef struct tZelVideoArs {
     uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;
 
+/* Switched off again, it leaves the encoder at the rates that it chose last: set your own. */
 ZEL_API uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params);
 ZEL_API uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params);
 
