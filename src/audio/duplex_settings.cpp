@@ -4,7 +4,6 @@
 #include <array>
 #include <cctype>
 #include <string>
-#include <vector>
 
 #include "base/big_endian.h"
 #include "base/rate_codes.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "base/rate_codes.h"
 #include "dsp/sample_convert.h"
 
 namespace {

@@ -12,9 +12,9 @@
 #include "audio/sample_traces.h"
 #include "audio/solvane/slv_processor.h"
 #include "audiodev/audio_interface.h"
-#include "base/rate_codes.h"
 #include "dsp/rate_converter.h"
 #include "media/audio_data_hook.h"
+#include "zelaudiolib.h"
 
 // The way of the samples: microphone -> queue -> duplex processor -> readers, and mixer -> speaker.
 // The processor works only when a reader wants sound, on the reader's thread.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <utility>
 
 #include "audiodev/endpoint_volume_mixer.h"
 #include "audiodev/session_volume_mixer.h"

@@ -1,7 +1,6 @@
 #include "audiodev/mixer_labels.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <iterator>
 
 #include "audiodev/device_names.h"

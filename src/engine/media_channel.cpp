@@ -3,7 +3,6 @@
 
 #include "base/text.h"
 #include "engine/media_engine.h"
-#include "engine/process_state.h"
 
 namespace {
 

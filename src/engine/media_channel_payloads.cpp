@@ -5,7 +5,6 @@
 #include <array>
 
 #include "engine/media_channel.h"
-#include "engine/media_engine.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 // What the client does with the channel's RTP session directly.
 #include "engine/media_channel.h"
-#include "engine/media_engine.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/rate_codes.h"
 #include "dsp/sample_convert.h"
 #include "media/frame_classifier.h"
+#include "zelaudiolib.h"
 
 namespace {
 

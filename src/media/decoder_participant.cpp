@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "base/codec_types.h"
-#include "base/rate_codes.h"
 #include "media/dtmf_events.h"
 #include "media/redundant_audio.h"
+#include "zelaudiolib.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audio/sample_path.h"
+#include "base/rate_codes.h"
 #include "platform/audio/virtual_audio.h"
 
 // Device layer, sample path and mixer as in a call, over virtual devices on a turned clock.

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <numbers>
 #include <span>
-#include <vector>
 
 #include "base/rate_codes.h"
 #include "media/extended_io.h"

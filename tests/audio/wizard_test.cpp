@@ -39,7 +39,7 @@ struct Room {
     }
 
     size_t samples = 0;
-    std::deque<int16_t> known_, echo_;
+    std::deque<int16_t> known_{}, echo_{};
 };
 
 }  // namespace

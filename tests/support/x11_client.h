@@ -8,7 +8,6 @@
 #include <chrono>
 #include <functional>
 #include <thread>
-#include <vector>
 
 // A client of the X server with its own connection, as a program that uses the library has one.
 // Only where DISPLAY names a server: if (!X11Client::IsWanted()) GTEST_SKIP();

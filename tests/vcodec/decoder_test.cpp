@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 #include "support/allocation_counter.h"
 #include "vcodec/decoder/h264_stream_decoder.h"
 #include "vcodec/lib/decoder_interface.h"

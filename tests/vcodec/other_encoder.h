@@ -5,7 +5,6 @@ extern "C" {
 #include <libavutil/opt.h>
 }
 
-#include <optional>
 #include <vector>
 
 #include "vcodec/scene.h"

@@ -1,8 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-#include <numeric>
-
 #include "vcodec/filter/post_filter_chain.h"
 #include "vcodec/scene.h"
 

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "base/rate_codes.h"
 #include "base/text.h"
+#include "zelaudiolib.h"
 
 using Params = tExtendedIOChannelParams;
 

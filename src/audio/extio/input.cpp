@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/rate_codes.h"
+#include "zelaudiolib.h"
 
 void tInput::SetRate(uint32_t rateCode) {
     if (rateCode == rateCode_) return;

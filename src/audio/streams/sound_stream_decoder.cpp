@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "audio/streams/sound_stream_format.h"
+#include "codecs/sound_codec.h"
 #include "codecs/zant/zant_classes.h"
 
 namespace {

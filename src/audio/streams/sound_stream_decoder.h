@@ -6,8 +6,6 @@
 #include <span>
 #include <vector>
 
-#include "codecs/sound_codec.h"
-
 struct tSoundStreamHeader {
     uint16_t version = 0;
     uint8_t content = 0;

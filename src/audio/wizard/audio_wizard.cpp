@@ -5,7 +5,7 @@
 
 #include "audio/speech_enh.h"
 #include "base/big_endian.h"
-#include "base/rate_codes.h"
+#include "zelaudiolib.h"
 
 namespace {
 

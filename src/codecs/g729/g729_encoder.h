@@ -1,9 +1,9 @@
 #pragma once
 
-#include "base/rate_codes.h"
 #include "codecs/g729/g729_classes.h"
 #include "codecs/g729/g729_encoder_state.h"
 #include "codecs/sound_codec_base.h"
+#include "zelaudiolib.h"
 
 class tG729Encoder final : public tSoundEncoderBase {
 public:

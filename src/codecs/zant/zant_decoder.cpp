@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/rate_codes.h"
 #include "codecs/zant/zant_packet.h"
+#include "zelaudiolib.h"
 
 namespace {
 

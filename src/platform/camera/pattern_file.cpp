@@ -1,6 +1,5 @@
 #include "platform/camera/pattern_file.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

@@ -1,7 +1,5 @@
 #include "vcodec/decoder/band_output.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr tVcPixelFormat kDecoded = tVcPixelFormat::Yuv420p;

@@ -1,7 +1,5 @@
 #include "video/receive/ql_decoder_impl.h"
 
-#include <utility>
-
 #include "base/codec_types.h"
 
 tQLDecoderImpl::tQLDecoderImpl(const tVideoReceiveServices& services, const Clock& clock)

@@ -1,6 +1,5 @@
 #include "video/receive/video_rx_stats.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 namespace {
