@@ -31,7 +31,9 @@ void tLineMeter::OnPacketReceived(uint32_t arrival, uint32_t timestamp) {
 }
 
 void tLineMeter::Push(Sample sample) {
-    const auto queued = static_cast<uint32_t>(std::max(return_ - usualReturn_, 0.0));
+    constexpr double kLongestQueueMs = 60'000;
+    const auto queued =
+        static_cast<uint32_t>(std::clamp(return_ - usualReturn_, 0.0, kLongestQueueMs));
     sample.roundTrip -= std::min(queued, sample.roundTrip);
     if (!samples_.IsEmpty()) {
         const Sample& last = samples_.Newest();
