@@ -12,8 +12,8 @@ tVideoRenderRect ClipToCanvas(const tCanvas& canvas, const tVideoRenderRect& rec
 
 tImage PartOfCanvas(const tCanvas& canvas, const tVideoRenderRect& rect) {
     tImage part;
-    part.width = static_cast<uint32_t>(rect.right - rect.left);
-    part.height = static_cast<uint32_t>(rect.bottom - rect.top);
+    part.width = SizeOf(rect).width;
+    part.height = SizeOf(rect).height;
     part.format = kRgb32;
     part.stride[0] = canvas.stride;
     part.plane[0] = canvas.pixels + static_cast<size_t>(rect.top) * canvas.stride +

@@ -37,13 +37,6 @@ in vec2 place;
 out vec4 colour;
 void main() { colour = vec4(texture(luma, place).rgb, 1.0); })";
 
-uint32_t Width(const tVideoRenderRect& rect) {
-    return static_cast<uint32_t>(rect.right - rect.left);
-}
-uint32_t Height(const tVideoRenderRect& rect) {
-    return static_cast<uint32_t>(rect.bottom - rect.top);
-}
-
 }  // namespace
 
 std::unique_ptr<tGraphicsTilePainter> tGraphicsTilePainter::Create(bool convertsYuv) {
@@ -166,7 +159,7 @@ void tGraphicsTilePainter::UploadPlane(const tPictureView& picture, uint32_t pla
 void tGraphicsTilePainter::DrawTile(const tTile& tile, tUploaded& uploaded) const {
     const tImage& image = tile.frame->image;
     const tProgram& program = uploaded.isYuv ? yuv_ : rgb_;
-    const uint32_t width = Width(tile.place), height = Height(tile.place);
+    const auto [width, height] = SizeOf(tile.place);
     Filter(uploaded, width < image.width / 2 || height < image.height / 2);
     gl_.UseProgram(program.name);
     if (uploaded.isYuv) {

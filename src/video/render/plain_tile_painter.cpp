@@ -23,8 +23,7 @@ void tPlainTilePainter::DrawTile(const tCanvas& canvas, const tTile& tile, tWay&
     const tVideoRenderRect& place = tile.place;
     const tVideoRenderRect visible = ClipToCanvas(canvas, place);
     if (!tile.frame || visible.right == 0) return;
-    const auto width = static_cast<uint32_t>(place.right - place.left);
-    const auto height = static_cast<uint32_t>(place.bottom - place.top);
+    const auto [width, height] = SizeOf(place);
     if (!way.Prepare(tile.frame->image, MakeImageFormat(kRgb32, width, height))) return;
 
     tPictureView picture = tile.frame->image.View();
@@ -37,9 +36,7 @@ void tPlainTilePainter::DrawTile(const tCanvas& canvas, const tTile& tile, tWay&
     if (part.width == width && part.height == height) {
         way.convert.ConvertTo(picture, part);
     } else if (const auto whole = way.convert.Convert(picture)) {
-        CopyImage(
-            CropPicture(*whole, static_cast<uint32_t>(visible.left - place.left),
-                        static_cast<uint32_t>(visible.top - place.top), part.width, part.height),
-            part);
+        const auto [x, y] = SizeOf({place.left, place.top, visible.left, visible.top});
+        CopyImage(CropPicture(*whole, x, y, part.width, part.height), part);
     }
 }

@@ -72,4 +72,22 @@ TEST_P(TilePainters, Agree) {
     }
 }
 
+// The client may place a picture anywhere.
+TEST_P(TilePainters, TakeAnyPlace) {
+    constexpr int32_t kLeast = INT32_MIN, kMost = INT32_MAX;
+    const tVideoRenderRect places[] = {
+        {kLeast, kLeast, kMost, kMost}, {0, 0, kMost, kMost},
+        {kLeast, kLeast, 1, 1},         {kLeast, 0, kMost, 1},
+        {-70000, -70000, 70000, 70000}, {kMost, kMost, kLeast, kLeast},
+        {-20000, 0, 20000, 100},
+    };
+    for (const auto& place : places) {
+        for (const auto format : {kI420, kRgb24}) {
+            const tTile tile{Picture(format, 64, 48), place};
+            Paint(plain_, {&tile, 1});
+            Paint(*graphics_, {&tile, 1});
+        }
+    }
+}
+
 }  // namespace
