@@ -9,8 +9,9 @@ using Duplex = tAecPreset::Duplex;
 
 namespace {
 
-constexpr int32_t kFullStep = 29490;  // 0.9 in Q15
-constexpr int kMakeUpGain = 19274;    // 1.4 dB behind the noise suppression, Q14
+constexpr int32_t kFullStep = 29490;         // 0.9 in Q15
+constexpr int32_t kStepBesideVoice = 17694;  // 0.54
+constexpr int kMakeUpGain = 19274;           // 1.4 dB behind the noise suppression, Q14
 constexpr float kNoiseFloor = 0.25f;
 constexpr float kNoiseFloorLowered = 0.125f;
 constexpr uint32_t kModeLogSamples = 32768;
@@ -123,6 +124,7 @@ void tEchoCanceller::Reinit(bool full) {
     synthesis_.ClearSecond();
     heardSynthesis_ = {};
     levels_ = {};
+    nearVoice_ = {};
     detectors_ = {};
     checkCount_ = peakTapCount_ = peakTap_ = 0;
     gains_.Reset();
@@ -254,19 +256,31 @@ void tEchoCanceller::Predict() {
 
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
+    nearVoice_.Process(errors_, echoes_, noise_, !detectors_.IsDoubleTalk());
     const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
-        detectors_.DetectDoubleTalk(
-            sums_, levels_, {.inputLowered = inputLowered_, .lowBandTest = Preset().lowBins > 0});
+        detectors_.DetectDoubleTalk(sums_, levels_,
+                                    {.inputLowered = inputLowered_,
+                                     .lowBandTest = Preset().lowBins > 0,
+                                     .nearVoice = nearVoice_.IsHeard()});
     }
     if (detectors_.MayAdaptSecond() && !adaptedSecond) filter_.CopyMainToSecond();
+    const bool secondWon = sums_.secondError <= sums_.mainError / 10;
+    if (!detectors_.MayAdaptSecond() && adaptedSecond && secondWon) filter_.CopySecondToMain();
     detectors_.Smooth(sums_, stepShift_);
+}
+
+// Beside a near voice a fast filter would take parts of the voice for echo. One that explains too
+// little must learn fast all the same.
+int32_t tEchoCanceller::GetStep() const {
+    const bool explains = sums_.echo >= sums_.nearEnd / 3;
+    return detectors_.IsDoubleTalk() && explains ? kStepBesideVoice : kFullStep;
 }
 
 // Normalised by the far end's power; conjugated.
 Complex16 tEchoCanceller::GetUpdateFactor(size_t bin, Complex32 error) const {
     const int32_t regularisation = INT32_MAX >> (stepShift_ + 15);
-    const int64_t step = int64_t{kFullStep} * regularisation << (16 - stepShift_);
+    const int64_t step = int64_t{GetStep()} * regularisation << (16 - stepShift_);
     const int64_t normalised = step / (int64_t{farPower_[bin]} + regularisation);
     // One shift at the end: small errors must not vanish before.
     const auto scale = [&](int64_t part) {
@@ -296,7 +310,8 @@ void tEchoCanceller::SuppressNoise() {
     const tNoiseSuppressor::tState state = {
         .floor = inputLowered_ ? kNoiseFloorLowered : kNoiseFloor,
         .learn = !farWasLoud_,
-        .echoIsLeft = farWasLoud_ && !detectors_.IsDoubleTalk()};
+        .echoIsLeft = farWasLoud_ && !detectors_.IsDoubleTalk(),
+        .nearTalks = detectors_.IsDoubleTalk()};
     const bool onlyEcho = detectors_.IsSettled() &&
                           levels_.GetResidual() <= levels_.GetNear() / 4 &&
                           !Is(Duplex::HalfByFilter);

@@ -10,6 +10,7 @@
 #include "audio/solvane/echo_detectors.h"
 #include "audio/solvane/echo_filter.h"
 #include "audio/solvane/echo_levels.h"
+#include "audio/solvane/near_voice.h"
 #include "audio/solvane/noise_suppressor.h"
 #include "audio/solvane/nonlinear_processor.h"
 #include "audio/solvane/post_filter.h"
@@ -88,6 +89,7 @@ private:
     void Predict();
     void ControlAdaptation();
     void Adapt();
+    int32_t GetStep() const;
     slv::Complex16 GetUpdateFactor(size_t bin, slv::Complex32 error) const;
     void SuppressNoise();
     void CheckConvergence();
@@ -126,6 +128,7 @@ private:
     std::array<int16_t, tSpectrumAnalyser::kFrame> nearDelay_{};
 
     tEchoLevels levels_;
+    tNearVoice nearVoice_;
     tEchoDetectors detectors_;
     bool farWasLoud_ = false;
     int checkCount_ = 0;

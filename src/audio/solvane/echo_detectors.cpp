@@ -2,23 +2,16 @@
 
 #include <cstdlib>
 
-namespace {
-
-constexpr int kLongDoubleTalk = 500;  // blocks
-constexpr int kRecentDoubleTalk = 125;
-
-}  // namespace
-
-double tEchoDetectors::Threshold(const tEchoLevels& levels, const tTuning& tuning) const {
-    double threshold = 4.0 * levels.GetDoubleTalkFloor();
-    if (!farLoud_) {
-        threshold *= tuning.inputLowered ? 0.05 : 0.6;
-    } else if (!doubleTalk_) {
-        threshold *= tuning.inputLowered ? 4.0 : 2.5;
-    } else if (doubleTalkBlocks_ > kLongDoubleTalk) {
-        threshold /= 2;
+bool tEchoDetectors::IsNearHeard(const tSums& sums, const tEchoLevels& levels,
+                                 const tTuning& tuning) const {
+    if (farLoud_) {
+        const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho;
+        return tuning.nearVoice && lowBand;
     }
-    return threshold;
+    const double threshold = levels.GetDoubleTalkFloor() * (tuning.inputLowered ? 0.2 : 2.4);
+    const bool unexplained =
+        0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
+    return unexplained && levels.GetResidual() > threshold;
 }
 
 void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels,
@@ -28,19 +21,7 @@ void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& leve
     secondAllowed_ =
         firstStage_ && sums.nearEnd / 3 > sums.echo && sums.mainError / 10 < sums.secondError;
 
-    const double threshold = Threshold(levels, tuning);
-    ++(doubleTalk_ ? doubleTalkBlocks_ : quietBlocks_);
-    const int residual = levels.GetResidual();
-    const bool unexplained =
-        0.5882 * static_cast<double>(sums.nearEnd) > static_cast<double>(sums.echo);
-    // Louder than an echo can be; or the filter, good until now, took less than half of it away,
-    // and it isn't one of those faint echoes that no filter finds.
-    const int farPeak = levels.GetFarPeak();
-    const bool notTaken = residual > levels.GetNear() / 2 && residual > farPeak / 16;
-    const bool beyondEcho =
-        residual > farPeak / 3 || notTaken || !farLoud_ || quietBlocks_ < kRecentDoubleTalk;
-    const bool lowBand = !tuning.lowBandTest || sums.lowNearEnd / 2 > sums.lowEcho || !farLoud_;
-    if (unexplained && residual > threshold && beyondEcho && lowBand) {
+    if (IsNearHeard(sums, levels, tuning)) {
         HoldDoubleTalk();
     } else {
         ReleaseDoubleTalk();
@@ -49,17 +30,14 @@ void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& leve
 
 void tEchoDetectors::HoldDoubleTalk() {
     doubleTalkHold_ = farLoud_ && !doubleTalk_ ? 78 : 156;
-    if (doubleTalkBlocks_ > kLongDoubleTalk) doubleTalkHold_ = 312;
     doubleTalk_ = true;
-    quietBlocks_ = 0;
 }
 
 void tEchoDetectors::ReleaseDoubleTalk() {
     if (doubleTalkHold_ > 0) {
         --doubleTalkHold_;
-    } else if (doubleTalk_) {
+    } else {
         doubleTalk_ = false;
-        doubleTalkBlocks_ = 0;
     }
 }
 

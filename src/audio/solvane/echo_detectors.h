@@ -36,6 +36,7 @@ public:
     struct tTuning {
         bool inputLowered = false;  // by the gain control
         bool lowBandTest = false;
+        bool nearVoice = false;  // found beside the echo
     };
 
     // Once converged, before the filters adapt.
@@ -58,7 +59,7 @@ public:
     bool IsNearSpeech() const { return nearSpeech_; }
 
 private:
-    double Threshold(const tEchoLevels& levels, const tTuning& tuning) const;
+    bool IsNearHeard(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning) const;
     void HoldDoubleTalk();
     void ReleaseDoubleTalk();
 
@@ -67,8 +68,6 @@ private:
     bool doubleTalk_ = false;
     bool secondAllowed_ = false;
     int doubleTalkHold_ = 0;
-    int doubleTalkBlocks_ = 0;
-    int quietBlocks_ = 0;  // since the last double talk
 
     tHeldFlag farLoud_;
     tHeldFlag farActive_;

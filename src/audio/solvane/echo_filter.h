@@ -20,6 +20,7 @@ public:
     void ClearFilters();
 
     void CopyMainToSecond() { filters_[Second] = filters_[Main]; }
+    void CopySecondToMain() { filters_[Main] = filters_[Second]; }
 
     void Push(size_t bin, slv::Complex16 farEnd);
     void Advance() { position_ = position_ == 0 ? taps_ : position_ - 1; }  // after the whole block

@@ -10,6 +10,7 @@ constexpr float kLeastNoise = 1;          // power
 constexpr float kLeastNoiseByEcho = 128;  // hides what the echo filter leaves
 constexpr float kHighestRatio = 32;
 constexpr float kSmoothing = 0.03f;
+constexpr float kVoiceRise = 0.3f;
 constexpr float kLearning = 0.002f;
 constexpr float kLowBinFloor = 0.1f;
 constexpr size_t kLowBins = 4;
@@ -19,9 +20,9 @@ constexpr float kNoiseMargin = 1.5f;
 constexpr int kMinimumBlocks = 500;  // a second, longer than a voice stays on one tone
 constexpr float kMeanToMinimum = 1.5f;
 
-void FollowRatio(float& ratio, float power, float noise) {
-    const float now = std::min(power / noise, kHighestRatio);
-    ratio += (std::max(now - 1, 0.0f) - ratio) * kSmoothing;
+void FollowRatio(float& ratio, float power, float noise, float rise) {
+    const float now = std::max(std::min(power / noise, kHighestRatio) - 1, 0.0f);
+    ratio += (now - ratio) * (now > ratio ? rise : kSmoothing);
 }
 
 Complex32 Scale(Complex32 x, float ratio, float floor) {
@@ -37,8 +38,9 @@ tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value,
     tRecord& r = records_[bin];
     const auto power = static_cast<float>(slv::Power(slv::Round16(value)));
     const float least = state.echoIsLeft ? kLeastNoiseByEcho : kLeastNoise;
-    FollowRatio(r.fastRatio, power, r.fastPower + least);
-    FollowRatio(r.slowRatio, power, r.slowPower * kNoiseMargin + least);
+    FollowRatio(r.fastRatio, power, r.fastPower + least, kSmoothing);
+    FollowRatio(r.slowRatio, power, r.slowPower * kNoiseMargin + least,
+                state.nearTalks ? kVoiceRise : kSmoothing);
     r.peak = std::max(r.peak * 0.9987f, r.fastRatio);
 
     r.fastPower += (power - r.fastPower) * kSmoothing;

@@ -18,10 +18,12 @@ public:
         float floor;      // the lowest gain
         bool learn;       // whether the slow estimate may follow the sound
         bool echoIsLeft;  // and no near voice is known that would cover it
+        bool nearTalks;   // whose words must not lose their starts
     };
 
     tOutput Process(size_t bin, slv::Complex32 value, const tState& state);
 
+    float GetNoise(size_t bin) const { return records_[bin].slowPower; }
     // The highest signal to noise ratio of late.
     float GetPeak(size_t bin) const { return records_[bin].peak; }
     float SumSlowRatios() const;

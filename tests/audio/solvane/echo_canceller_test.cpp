@@ -122,6 +122,31 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
     }
 }
 
+// 10 dB below the echo, which the filter follows badly since the clocks of both ends drift apart.
+TEST(EchoCanceller, AQuietVoiceIsNotCutWhileBothTalk) {
+    constexpr double kFrame = 0.02;
+    for (const size_t samplesPerSlip : {20000, 5000}) {  // 50 and 200 ppm
+        SCOPED_TRACE(samplesPerSlip);
+        const Sound farEnd = MakeSpeech(20, 3000);
+        const Sound echo = Room(21).Echo(Drift(farEnd, samplesPerSlip));
+        Sound voice(farEnd.size());
+        for (double t = 5; t < 20; t += 5) {
+            voice = Sum(voice, Between(MakeSpeech(20, Rms(echo) / 3.16, 4.3), t, t + 3));
+        }
+        const Sound out = Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(20, 20, 2)));
+
+        int spoken = 0;
+        int cut = 0;
+        for (double t = 5; t < 19.9; t += kFrame) {
+            if (Rms(Part(voice, t - 0.006, t - 0.006 + kFrame)) < 100) continue;
+            ++spoken;
+            cut += Compare(voice, out, t, t + kFrame).gain < -12;
+        }
+        EXPECT_LT(cut, 0.2 * spoken);
+        EXPECT_LT(Rms(Part(out, 9, 10)), 100);
+    }
+}
+
 // Neither the near voice nor a noisy room may keep the filter from learning the new echo.
 TEST(EchoCanceller, TheRoomMayChangeWhileBothTalk) {
     struct Case {

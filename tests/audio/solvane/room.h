@@ -92,6 +92,25 @@ inline Sound Sum(const Sound& a, const Sound& b) {
     return sum;
 }
 
+// As a clock plays it that loses a sample in every `samplesPerSlip`, little by little.
+inline Sound Drift(const Sound& sound, size_t samplesPerSlip) {
+    Sound late(sound.size());
+    for (size_t i = 0; i < sound.size(); ++i) {
+        const double at = static_cast<double>(i) * (1 - 1.0 / static_cast<double>(samplesPerSlip));
+        const auto whole = static_cast<size_t>(at);
+        double sum = 0;
+        for (int k = -15; k <= 16; ++k) {  // a windowed sinc
+            const double distance = M_PI * (at - static_cast<double>(whole) - k);
+            const size_t from = whole + static_cast<size_t>(k);
+            if (from >= sound.size()) continue;
+            const double sinc = distance == 0 ? 1 : std::sin(distance) / distance;
+            sum += sound[from] * sinc * std::pow(std::cos(distance / 33), 2);
+        }
+        late[i] = static_cast<int16_t>(std::lround(std::clamp(sum, -32767.0, 32767.0)));
+    }
+    return late;
+}
+
 // What a loudspeaker puts into the microphone of the same room: reflections over 128 ms that fall
 // by 50 dB, behind a slightly curved speaker.
 class Room {

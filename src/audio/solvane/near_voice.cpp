@@ -1,0 +1,68 @@
+#include "audio/solvane/near_voice.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// Up to 3.5 kHz at 16 kHz. Above it, clocks that drift apart leave too much of the echo.
+constexpr size_t kFirstBin = 2;
+constexpr size_t kEndBin = 28;
+
+constexpr float kErrorSmoothing = 0.15f;
+constexpr float kEchoRise = 0.3f;
+constexpr float kEchoFall = 0.1f;
+constexpr float kFloorRise = 1.002f;
+constexpr float kLearning = 0.01f;
+constexpr float kLearningBesideVoice = 0.0004f;
+constexpr float kLeastEcho = 50;
+constexpr float kLeastError = 4;
+
+constexpr float kHighestShare = 3;  // of one bin, lest a single tone decide
+constexpr float kLikelihoodSmoothing = 0.05f;
+constexpr float kThreshold = 0.4f;
+
+float PowerOf(slv::Complex32 x) {
+    return static_cast<float>(slv::Power(slv::Round16(x)));
+}
+
+// The log likelihood of a voice, by how many times the power is above the expected one.
+float LikelihoodOf(float ratio) {
+    return ratio > 1 ? std::min(ratio - 1 - std::log(ratio), kHighestShare) : 0;
+}
+
+}  // namespace
+
+void tNearVoice::tBin::Follow(float newError, float newEcho) {
+    error += (newError - error) * kErrorSmoothing;
+    floor = std::min(floor * kFloorRise, error + 1);
+    echo += (newEcho - echo) * (newEcho > echo ? kEchoRise : kEchoFall);
+}
+
+void tNearVoice::tBin::Learn(bool fast) {
+    const float rate = fast ? kLearning : kLearningBesideVoice;
+    usualError += (error - usualError) * rate;
+    usualEcho += (echo - usualEcho) * rate;
+}
+
+float tNearVoice::tBin::GetExpected(float noise) const {
+    const float left = usualEcho > 0 ? std::min(usualError / usualEcho, 1.0f) : 1;
+    return left * echo + floor + noise + kLeastError;
+}
+
+void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
+                         std::span<const slv::Complex32, kBins> echoes,
+                         const tNoiseSuppressor& noise, bool learn) {
+    float sum = 0;
+    for (size_t k = kFirstBin; k < kEndBin; ++k) {
+        const float echo = PowerOf(echoes[k]);
+        bins_[k].Follow(PowerOf(errors[k]), echo);
+        sum += LikelihoodOf(bins_[k].error / bins_[k].GetExpected(noise.GetNoise(k)));
+        if (echo > kLeastEcho) bins_[k].Learn(learn);
+    }
+    likelihood_ += (sum / (kEndBin - kFirstBin) - likelihood_) * kLikelihoodSmoothing;
+}
+
+bool tNearVoice::IsHeard() const {
+    return likelihood_ > kThreshold;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "audio/solvane/fixed_point.h"
+#include "audio/solvane/noise_suppressor.h"
+
+// Tells a near voice beside the far one: it stands out from what the echo filter usually leaves in
+// single frequency bins, long before the microphone as a whole becomes louder.
+class tNearVoice {
+public:
+    static constexpr size_t kBins = 65;
+
+    // One block's spectra, in 16.16. `learn`: nobody is known to talk over the far end.
+    void Process(std::span<const slv::Complex32, kBins> errors,
+                 std::span<const slv::Complex32, kBins> echoes, const tNoiseSuppressor& noise,
+                 bool learn);
+
+    bool IsHeard() const;
+
+private:
+    // Powers.
+    struct tBin {
+        float error = 0;
+        float floor = 1e9f;    // the lowest error of late: noise that nobody has learnt yet
+        float echo = 0;        // lasts a little, as the room does
+        float usualError = 0;  // these two over a longer time
+        float usualEcho = 0;
+
+        void Follow(float newError, float newEcho);
+        void Learn(bool fast);
+        float GetExpected(float noise) const;
+    };
+
+    std::array<tBin, kBins> bins_{};
+    float likelihood_ = 0;
+};
