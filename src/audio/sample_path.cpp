@@ -28,8 +28,9 @@ tSamplePath::tSamplePath(tLog& log, tLock& audioLock, tExtendedIOImpl& mixer,
       mixer_(mixer),
       devices_(devices),
       clock_(clock),
-      hooks_{{tAudioDataHook(1), tAudioDataHook(2), tAudioDataHook(3), tAudioDataHook(4),
-              tAudioDataHook(5)}} {
+      hooks_{{tAudioDataHook(ZEL_HOOK_CAPTURED), tAudioDataHook(ZEL_HOOK_PLAYED),
+              tAudioDataHook(ZEL_HOOK_REFERENCE), tAudioDataHook(ZEL_HOOK_UNPROCESSED),
+              tAudioDataHook(ZEL_HOOK_PROCESSED)}} {
     // It calls back at once.
     processor_ = tSlvProcessor::Create({}, *this);
 }
@@ -82,9 +83,14 @@ void tSamplePath::SetTraces(std::unique_ptr<tSampleTraces> traces) {
 
 // ---- on the audio thread
 
+void tSamplePath::TellHook(uint32_t id, std::span<const int16_t> samples, uint32_t rate) {
+    tAudioDataHook& hook = *GetHook(id);
+    if (hook.HasSinks()) hook.Dispatch(samples, rate);
+}
+
 void tSamplePath::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
     mixer_.ApplyMicParams(samples);
-    if (hooks_[0].HasSinks()) hooks_[0].Dispatch(samples, captureRate_);
+    TellHook(ZEL_HOOK_CAPTURED, samples, captureRate_);
     if (!listening_) return;
 
     const tLockGuard audio(audioLock_);
@@ -129,7 +135,7 @@ void tSamplePath::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t>
         samples = samples.subspan(mix.size());
     }
     std::ranges::fill(reference, int16_t{0});
-    if (hooks_[1].HasSinks()) hooks_[1].Dispatch(all, playbackRate_);
+    TellHook(ZEL_HOOK_PLAYED, all, playbackRate_);
 }
 
 // The devices have lost count of what was played when.
@@ -182,8 +188,8 @@ bool tSamplePath::RunQuantum() {
         if (captured_.GetFill() < kQuantum) return false;
         captured_.Read(reference, microphone);
     }
-    if (hooks_[2].HasSinks()) hooks_[2].Dispatch(reference, processorRate_);
-    if (hooks_[3].HasSinks()) hooks_[3].Dispatch(microphone, processorRate_);
+    TellHook(ZEL_HOOK_REFERENCE, reference, processorRate_);
+    TellHook(ZEL_HOOK_UNPROCESSED, microphone, processorRate_);
     if (traces_) {
         std::array<int16_t, 2 * kQuantum> pairs;
         for (size_t i = 0; i < kQuantum; ++i) {
@@ -193,7 +199,7 @@ bool tSamplePath::RunQuantum() {
         traces_->Write(tSampleTraces::Sync, pairs);
     }
     ProcessBlock(microphone, reference);
-    if (hooks_[4].HasSinks()) hooks_[4].Dispatch(microphone, processorRate_);
+    TellHook(ZEL_HOOK_PROCESSED, microphone, processorRate_);
     processed_.Write(microphone.data(), sizeof microphone);
     return true;
 }

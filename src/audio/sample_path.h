@@ -41,7 +41,7 @@ public:
     void Open();   // makes the queues
     void Close();  // frees them; the audio thread doesn't run
 
-    void SetListening(bool on) { listening_ = on; }  // else the microphone only serves hook 1
+    void SetListening(bool on) { listening_ = on; }  // else the microphone only serves ZEL_HOOK_CAPTURED
     bool IsListening() const { return listening_; }
     void SetBypass(bool on) { bypass_ = on; }
     void SetGainControl(bool on) { gainControl_ = on; }
@@ -80,6 +80,7 @@ public:
 private:
     static constexpr size_t kQuantum = 160;
 
+    void TellHook(uint32_t id, std::span<const int16_t> samples, uint32_t rate);
     void SignalInputData();
     bool RunQuantum();
     void SetConverters();

@@ -85,7 +85,7 @@ public:
     bool IsInBandSuppressionEnabled() const;
     void SetInBandSuppressEnabled(bool enabled);
 
-    // Every participant's sound as it is played (hook 7).
+    // Every participant's sound as it is played.
     tAudioDataHook& GetAudioDataHook();
 
     const char* GetName() const { return ""; }

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/codec_types.h"
-#include "media/dtmf_events.h"
 #include "media/redundant_audio.h"
 #include "zelaudiolib.h"
 
@@ -71,7 +70,7 @@ void tDecoderParticipant::OpenOutput() {
         const auto onTone = [this](uint32_t event, uint32_t duration) {
             LogPrintfSafe(&context_.log, kLogFull, "In-Band DTMF: Part %u; Event=%u; Duration=%u",
                           id_, event, duration);
-            Report(event, kDtmfInBand | (duration ? kDtmfEnded : kDtmfBegan));
+            Report(event, duration ? ZEL_KEY_TONE_UP : ZEL_KEY_TONE_DOWN);
         };
         tones_.emplace(onTone, context_.suppressInBand);
     }

@@ -30,7 +30,7 @@ struct tDecoderContext {
     tiAfterFecProcessor* const afterFec;
     tBlockPool packets{4000, 16};
     tDecoderCodecList codecs;
-    tAudioDataHook hook{7};
+    tAudioDataHook hook{ZEL_HOOK_RECEIVED};
     std::atomic<tiDTMFListener*> dtmfListener{nullptr};
     std::atomic<bool> detectInBand{false};
     std::atomic<bool> suppressInBand{false};

@@ -10,14 +10,6 @@ constexpr uint32_t kDtmfA = 12;  // to D, 15
 constexpr uint32_t kDtmfFlash = 16;
 constexpr uint32_t kDtmfPause = 256;  // never sent: a gap between keys
 
-// What is reported about a key. Tones found in the sound have kDtmfInBand set as well.
-enum DtmfState : uint32_t {
-    kDtmfBegan = 1,
-    kDtmfEnded = 2,
-    kDtmfBeganAndEnded = 3,
-    kDtmfInBand = 16
-};
-
 // Tones have no flash key. Nothing for a character that names no key.
 std::optional<uint32_t> DtmfEventFromCharacter(uint32_t character, bool asTone);
 

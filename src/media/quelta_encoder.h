@@ -97,7 +97,7 @@ public:
     bool IsInBandDTMFEnabled() const;
     void SetInBandDTMFEnabled(bool enabled);  // tones in the voice in place of packets
 
-    tAudioDataHook& GetAudioDataHook() { return hook_; }  // what is encoded (hook 6)
+    tAudioDataHook& GetAudioDataHook() { return hook_; }  // what is encoded
 
     const char* GetName() const { return "Quelta Encoder (beta)"; }
     uint32_t GetLogLevel() const { return log_.GetLevel(); }
@@ -169,5 +169,5 @@ private:
     bool redundantKeys_ = false;  // kept for the client; keys are repeated anyway
 
     std::unique_ptr<tRSEncoder> fec_;
-    tAudioDataHook hook_{6};
+    tAudioDataHook hook_{ZEL_HOOK_SENT};
 };

@@ -1,7 +1,7 @@
 #include "media/telephone_event_receiver.h"
 
 #include "base/big_endian.h"
-#include "media/dtmf_events.h"
+#include "zelaudiolib.h"
 
 bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t rtpTimestamp,
                                     uint32_t nowMs) {
@@ -23,7 +23,7 @@ bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t r
     timestamp_ = rtpTimestamp;
     duration_ = duration;
     firstPacketMs_ = nowMs;
-    listener_(event, duration, end ? kDtmfBeganAndEnded : kDtmfBegan);
+    listener_(event, duration, end ? ZEL_KEY_PRESSED : ZEL_KEY_DOWN);
     return true;
 }
 
@@ -36,7 +36,7 @@ void tTelephoneEventReceiver::Continue(uint16_t duration, bool end) {
 
 void tTelephoneEventReceiver::End() {
     active_ = false;
-    listener_(event_, duration_, kDtmfEnded);
+    listener_(event_, duration_, ZEL_KEY_UP);
 }
 
 void tTelephoneEventReceiver::CheckTimeout(uint32_t nowMs) {

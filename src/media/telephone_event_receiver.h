@@ -10,7 +10,7 @@
 // guards it.
 class tTelephoneEventReceiver {
 public:
-    // `duration` in 1/8000 s; `state` is one of DtmfState (dtmf_events.h).
+    // `duration` in 1/8000 s; `state` is a ZEL_KEY_...
     using Listener = std::function<void(uint32_t event, uint32_t duration, uint32_t state)>;
 
     explicit tTelephoneEventReceiver(Listener listener) : listener_(std::move(listener)) {}

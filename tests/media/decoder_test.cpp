@@ -267,9 +267,9 @@ TEST_F(DecoderTest, KeysAreReportedOnceAndEndByThemselves) {
     decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, 2, 160, whole));
     decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, 3, 1600, begun));
     for (int i = 0; i < 11; ++i, clock_.Advance(100)) decoder_.CheckDTMFTimeouts();
-    EXPECT_EQ(keys_, (std::vector<tKey>{{kPeer, 5, kDtmfBeganAndEnded}, {kPeer, 6, kDtmfBegan}}));
+    EXPECT_EQ(keys_, (std::vector<tKey>{{kPeer, 5, ZEL_KEY_PRESSED}, {kPeer, 6, ZEL_KEY_DOWN}}));
     decoder_.CheckDTMFTimeouts();
-    EXPECT_EQ(keys_.back(), (tKey{kPeer, 6, kDtmfEnded}));
+    EXPECT_EQ(keys_.back(), (tKey{kPeer, 6, ZEL_KEY_UP}));
 }
 
 TEST_F(DecoderTest, AKeysPacketsAreNotMissedFromTheVoice) {

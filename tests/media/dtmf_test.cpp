@@ -155,7 +155,7 @@ TEST(TelephoneEvents, EveryKeyArrives) {
     HeardKeys expected;
     for (uint32_t event = 0; event <= kDtmfFlash; ++event) {
         ASSERT_TRUE(sender.Push(event, 800, 16));
-        expected.insert(expected.end(), {{event, kDtmfBegan}, {event, kDtmfEnded}});
+        expected.insert(expected.end(), {{event, ZEL_KEY_DOWN}, {event, ZEL_KEY_UP}});
     }
     for (uint32_t time = 0; sender.PacketizeFrame(time, 160); time += 160) {
     }

@@ -78,15 +78,15 @@ TEST_F(MediaLoop, EveryKeyArrivesAsEventAndAsTone) {
     Run(500, 300);
     for (const bool asTone : {false, true}) {
         encoder_.SetInBandDTMFEnabled(asTone);
-        const uint32_t flag = asTone ? uint32_t{kDtmfInBand} : 0;
+        const uint32_t down = asTone ? ZEL_KEY_TONE_DOWN : ZEL_KEY_DOWN;
+        const uint32_t up = asTone ? ZEL_KEY_TONE_UP : ZEL_KEY_UP;
         for (uint32_t key = 0; key < 16; ++key) {
             SCOPED_TRACE(testing::Message()
                          << "key " << key << (asTone ? " as tone" : " as event"));
             keys_.clear();
             encoder_.PushDTMF(key, 100);
             Run(600, 300);
-            EXPECT_EQ(keys_, (std::vector<std::pair<uint32_t, uint32_t>>{
-                                 {key, flag | kDtmfBegan}, {key, flag | kDtmfEnded}}));
+            EXPECT_EQ(keys_, (std::vector<std::pair<uint32_t, uint32_t>>{{key, down}, {key, up}}));
         }
     }
 }

@@ -11,8 +11,6 @@ namespace {
 
 constexpr uint32_t kOutput = 0x20001;  // heard in the speaker alone
 constexpr uint32_t kInput = 0x10001;
-constexpr uint32_t kReferenceHook = 3;
-constexpr uint32_t kMicrophoneHook = 4;
 
 constexpr uint32_t kStepsHeld = 8;
 constexpr uint32_t kPatienceMs = 5000;  // with devices that give no sound
@@ -74,8 +72,8 @@ bool tAudioWizard::Measure(tWizardAnalyzer& analyzer) {
     micGain_ = audio_.GetMicGain();
     speakerGain_ = audio_.GetSpeakerGain();
     heard_.Init(kStepsHeld * kStep);
-    audio_.GetAudioDataHook(kReferenceHook)->AddSink(&OnReference, this, 0);
-    audio_.GetAudioDataHook(kMicrophoneHook)->AddSink(&OnMicrophone, this, 0);
+    audio_.GetAudioDataHook(ZEL_HOOK_REFERENCE)->AddSink(&OnReference, this, 0);
+    audio_.GetAudioDataHook(ZEL_HOOK_UNPROCESSED)->AddSink(&OnMicrophone, this, 0);
     analyzer_ = &analyzer;
     tiExtendedIO& mixer = audio_.GetExtendedIO();
     tiExtendedOutput* const output = mixer.RegisterOutputChannel(kOutput, params, *this);
@@ -98,8 +96,8 @@ bool tAudioWizard::Measure(tWizardAnalyzer& analyzer) {
     }
     output->DeleteOutput();
     input->Release();
-    audio_.GetAudioDataHook(kReferenceHook)->RemoveSink(&OnReference, this);
-    audio_.GetAudioDataHook(kMicrophoneHook)->RemoveSink(&OnMicrophone, this);
+    audio_.GetAudioDataHook(ZEL_HOOK_REFERENCE)->RemoveSink(&OnReference, this);
+    audio_.GetAudioDataHook(ZEL_HOOK_UNPROCESSED)->RemoveSink(&OnMicrophone, this);
     return analyzer.IsDone();
 }
 
