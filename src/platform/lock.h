@@ -70,6 +70,7 @@ enum class LockRank : int {
     ResamplerTables,
     DumpManager,
     SoundSystem,
+    WindowSystem,
 
     // Leaves: a thread that holds one takes no other.
     FirstLeaf,

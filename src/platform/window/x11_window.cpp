@@ -24,6 +24,13 @@ uint32_t FindProcess(xcb_connection_t* connection, uint32_t resource) {
     return *xcb_res_client_id_value_value(id.data);
 }
 
+// The search for the server's cookie uses one buffer for all threads.
+xcb_connection_t* ConnectToServer() {
+    static auto& lock = *new tLock(LockRank::WindowSystem, "window system");
+    const tLockGuard guard(lock);
+    return xcb_connect(nullptr, nullptr);  // never null
+}
+
 void BlockBrokenPipes() {
     sigset_t signals;
     sigemptyset(&signals);
@@ -51,7 +58,7 @@ tWindowSurface::Result tX11Window::Attach(uintptr_t window, tiWindowEvents& even
 
 void tX11Window::Run(Event& stop) {
     BlockBrokenPipes();
-    connection_ = xcb_connect(nullptr, nullptr);  // never null
+    connection_ = ConnectToServer();
     result_ = Connect();
     const bool serve = result_ == Result::Ok;
     connected_.Set();
