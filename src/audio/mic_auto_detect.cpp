@@ -72,7 +72,7 @@ void tMicAutoDetect::ThreadProc() {
     const std::string before = audio_.GetInputDeviceName();
     audio_.GetDuplexSettings().BeginMeasuring();
     MeasureAll();
-    audio_.SetInputDeviceName(before);
+    audio_.PutBackInputDevice(before);
     audio_.GetDuplexSettings().EndMeasuring();
     running_ = false;
     if (listener_.finished) listener_.finished(0);

@@ -304,6 +304,17 @@ bool tSpeechEnh::SwitchDevice(Side side, const std::string& name) {
     return result == 0;
 }
 
+void tSpeechEnh::PutBackInputDevice(const std::string& name) {
+    const tLockGuard control(controlLock_);
+    const tLockGuard state(stateLock_);
+    if (wanted_) {
+        boost_.Restore();
+        StopThread();
+    }
+    SelectDevice(Side::Input, name);
+    if (wanted_ && StartThread() == 0) boost_.Apply();
+}
+
 int32_t tSpeechEnh::SelectDevice(Side side, const std::string& name) {
     const int32_t result = side == Side::Input ? devices_.SetInputDeviceName(name.c_str())
                                                : devices_.SetOutputDeviceName(name.c_str());

@@ -109,6 +109,8 @@ public:
     // it is. The end puts all back, also after a start that failed.
     bool StartMeasuring();
     void StopMeasuring();
+    // Selects it even when it doesn't open, as a device that is lost for now.
+    void PutBackInputDevice(const std::string& name);
 
 private:
     enum class Side { Input, Output };

@@ -56,3 +56,21 @@ TEST(MicDetect, SelectsWhatItFoundWhenAsked) {
     EXPECT_TRUE(detection.ApplyResult());
     EXPECT_EQ(audio.GetInputDeviceName(), "Windows Default Device");
 }
+
+// A player may have taken the devices meanwhile, and lost them.
+TEST(MicDetect, GivesTheClientsDeviceBackEvenWhenItDoesNotOpen) {
+    const auto backend = std::make_shared<VirtualAudio>();
+    backend->SetDevices(Dir::Capture,
+                        {{"one", "One", ""}, {"two", "Two", ""}, {"three", "Three", ""}});
+    tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
+    ASSERT_TRUE(audio.SetInputDeviceName("Two"));
+    ASSERT_TRUE(audio.GetMicAutoDetect().Start({}));
+    ToneReader player(500, 8000);
+    tiExtendedOutput* const output = audio.GetExtendedIO().RegisterOutputChannel(
+        kPlayerOutput, {.mask = tExtendedIOChannelParams::kRate, .rateCode = ZEL_RATE_16000}, player);
+    ASSERT_TRUE(Eventually([&] { return audio.IsRunning(); }));
+    backend->FailOpening(Dir::Render, true);
+    ASSERT_TRUE(Eventually([&] { return !audio.GetMicAutoDetect().IsRunning(); }, 20'000));
+    EXPECT_EQ(audio.GetInputDeviceName(), "Two");
+    output->DeleteOutput();
+}
