@@ -41,7 +41,8 @@ public:
     void Open();   // makes the queues
     void Close();  // frees them; the audio thread doesn't run
 
-    void SetListening(bool on) { listening_ = on; }  // else the microphone only serves ZEL_HOOK_CAPTURED
+    // Else the microphone only serves ZEL_HOOK_CAPTURED.
+    void SetListening(bool on) { listening_ = on; }
     bool IsListening() const { return listening_; }
     void SetBypass(bool on) { bypass_ = on; }
     void SetGainControl(bool on) { gainControl_ = on; }

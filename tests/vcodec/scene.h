@@ -27,27 +27,48 @@ struct tTestPicture {
     std::vector<uint8_t> samples;
 };
 
+struct tPhase {
+    explicit tPhase(double angle) : sine(std::sin(angle)), cosine(std::cos(angle)) {}
+    double SineWith(const tPhase& other) const {  // of both angles together
+        return sine * other.cosine + cosine * other.sine;
+    }
+    double sine, cosine;
+};
+
 // A camera that pans over textured ground while something moves through the picture. Every scene
 // has its own texture. Positions are in samples and need not be whole.
 inline void DrawScene(tTestPicture& picture, int scene, double time) {
     const double angle = 0.7 * scene + 0.3;
     const double pan_x = 1.3 * time * std::cos(angle), pan_y = 0.9 * time * std::sin(angle);
-    const auto texture = [&](double x, double y) {
-        const double a = 0.11 + 0.03 * (scene % 3), b = 0.05;
-        return 120 + 38 * std::sin(a * x + 0.4 * std::sin(b * y)) * std::cos(0.09 * y + scene) +
-               26 * std::sin(0.43 * x + 0.31 * y) * std::sin(0.021 * x - 0.033 * y) +
-               12 * std::sin(0.9 * x) * std::sin(0.8 * y + scene);
+    // Waves across the picture: what depends on the column alone is reckoned once.
+    struct tColumn {
+        tPhase wide, slanted, slow;
+        double fine;
     };
+    std::vector<tColumn> columns;
+    for (int i = 0; i < picture.width; ++i) {
+        const double x = i + pan_x;
+        columns.push_back({tPhase((0.11 + 0.03 * (scene % 3)) * x), tPhase(0.43 * x),
+                           tPhase(0.021 * x), 12 * std::sin(0.9 * x)});
+    }
     const double ball_x = picture.width * (0.5 + 0.35 * std::sin(0.06 * time));
     const double ball_y = picture.height * (0.5 + 0.3 * std::cos(0.045 * time));
     const double radius = picture.height * 0.14;
     uint8_t* out = picture.Plane(0);
     for (int y = 0; y < picture.height; ++y) {
+        const double row = y + pan_y, height = 38 * std::cos(0.09 * row + scene);
+        const tPhase bend(0.4 * std::sin(0.05 * row)), slant(0.31 * row), slow(-0.033 * row);
+        const double fine = std::sin(0.8 * row + scene);
         for (int x = 0; x < picture.width; ++x) {
+            const tColumn& column = columns[size_t(x)];
+            const double texture =
+                120 + height * column.wide.SineWith(bend) +
+                26 * column.slanted.SineWith(slant) * column.slow.SineWith(slow) +
+                column.fine * fine;
             const double dx = x - ball_x, dy = y - ball_y;
             const bool in_ball = dx * dx + dy * dy < radius * radius;
-            const double value = in_ball ? 190 + 30 * std::sin(0.25 * dx) * std::sin(0.25 * dy)
-                                         : texture(x + pan_x, y + pan_y);
+            const double value =
+                in_ball ? 190 + 30 * std::sin(0.25 * dx) * std::sin(0.25 * dy) : texture;
             *out++ = uint8_t(std::clamp(value, 0.0, 255.0));
         }
     }
