@@ -218,6 +218,7 @@ uint32_t tChannelAudio::UnregisterCodec(const tExtAudioCodecDesc& desc, void* co
     if (codec == clientCodecs_.end()) {
         return refuse("can't unregister codec due to invalid arguments", ZEL_INVALID);
     }
+    channel_.ForgetPayloadType((*codec)->GetCodecType());
     (*codec)->Unregister(decoder_.get(), encoder_.get());
     tExtAudioCodec::Delete(std::move(*codec), false);
     clientCodecs_.erase(codec);

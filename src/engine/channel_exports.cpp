@@ -49,8 +49,9 @@ uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start) {
     const uint32_t result = Guarded([&] {
         tZelAudioStart resolved = *start;
         const tHostLookup hosts(resolved.transport);
-        return WithChannel(channel,
-                           [&](tMediaChannel& c) { return c.Start(resolved, hosts.AllKnown()); });
+        return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
+            return c.Audio() ? c.Start(resolved, hosts.AllKnown()) : uint32_t{ZEL_NO_CHANNEL};
+        });
     });
     if (result != ZEL_OK && result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
     return result;

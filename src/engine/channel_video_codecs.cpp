@@ -166,6 +166,7 @@ bool tChannelVideo::RemoveClientCodec(const char* name, tZelVideoCodec* record) 
     if (encoder_->GetParams().codecType == found->codecType) encoder_->SetParams({.codecType = 0});
     encoder_->GetCodecManager().Unregister(found->codecType);
     decoder_->GetCodecManager().Unregister(found->codecType);
+    channel_.ForgetPayloadType(found->codecType);
     if (record) {
         *record = found->record;
         record->name = found->clientName;

@@ -124,6 +124,7 @@ public:
 
     // The payload types of a codec and their clocks, under the channel lock.
     bool AssignPayloadType(uint32_t codecType, uint32_t payloadType);  // for both directions
+    void ForgetPayloadType(uint32_t codecType);                        // the codec is no more
     std::optional<uint8_t> FindPayloadType(uint32_t codecType);        // for sending
     uint32_t GetClockRate(uint32_t payloadType);                       // of what arrives; 0: none
 

@@ -143,6 +143,12 @@ bool tMediaChannel::AssignPayloadType(uint32_t codecType, uint32_t payloadType) 
     return true;
 }
 
+void tMediaChannel::ForgetPayloadType(uint32_t codecType) {
+    const tPayloadTypeItem item{codecType, kNoPayloadType, 0};
+    session_.SetPayloadTypes({&item, 1}, {&item, 1},
+                             tSession::kKeepPeerMap | tSession::kKeepOwnMap);
+}
+
 uint32_t tMediaChannel::GetClockRate(uint32_t payloadType) {
     tPayloadLists lists;
     if (!GetPayloadLists(lists)) return 0;

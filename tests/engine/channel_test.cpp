@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <map>
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
+#include "engine/video_kit.h"
 #include "engine/wire.h"
 #include "support/watchdog.h"
 
@@ -45,6 +47,29 @@ protected:
 
     const VirtualSound sound_{Tone(1000, 16000, 20)};
 };
+
+TEST_F(Channels, ListTheirPayloadTypesWhenACodecHasGone) {
+    uint32_t sound = 0, pictures = 0;
+    ASSERT_EQ(ZelaudioCreateChannel(&sound), 0u);
+    UsePlainSamples(sound);
+    EXPECT_EQ(ZelaudioUnregisterCodec(sound, &l16::kCodec, nullptr), 0u);
+
+    ASSERT_EQ(ZelVideoCreateChannel(&pictures), 0u);
+    PlainVideoCodec codec;
+    const tZelVideoCodec record = codec.Record();
+    ASSERT_EQ(ZelVideoRegisterCodec(pictures, &record, 0), 0u);
+    tZelVideoEncoder encoder{};
+    encoder.codec = record.name;
+    encoder.payload_type = 100;
+    ASSERT_EQ(ZelVideoSetEncoderParams(pictures, &encoder), 0u);
+    EXPECT_EQ(ZelVideoUnregisterCodec(pictures, record.name, nullptr), 0u);
+
+    for (const uint32_t channel : {sound, pictures}) {
+        std::array<tZelPayloadType, 128> all;
+        uint32_t count = all.size();
+        EXPECT_EQ(ZelaudioGetPayloadTypes(channel, all.data(), &count, nullptr, nullptr), 0u);
+    }
+}
 
 TEST_F(Channels, StartRightAfterEveryRefusal) {
     WireEnd end;

@@ -50,6 +50,9 @@ protected:
 
 TEST_F(VideoCall, NeedsACameraOnlyToSend) {
     const Leg a, b;
+    tZelAudioStart sound{};
+    sound.transport = a.StartRecord(b).transport;
+    EXPECT_EQ(ZelaudioStartChannel(a.channel, &sound), 4u) << "a channel for pictures";
     EXPECT_EQ(a.Start(b), ZEL_NO_CAPTURE);
     ZelVideoSetMute(a.channel, 1);
     EXPECT_EQ(a.Start(b), 0u);
