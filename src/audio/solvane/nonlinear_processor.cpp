@@ -45,7 +45,7 @@ int16_t tNonlinearProcessor::Process(int16_t sample, int16_t noise, const tState
         case Kind::Pass:
             return sample;
         case Kind::Release:
-            Raise(9);
+            Raise(7);  // in 20 ms, lest the first word be lost
             return Apply(sample, 0);
         case Kind::Attenuate:
             if (IsOnlyEcho(levels)) {
