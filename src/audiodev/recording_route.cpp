@@ -25,6 +25,7 @@ tRecordingRoute::~tRecordingRoute() {
 }
 
 int32_t tRecordingRoute::RefreshRecordingLine(bool tell) {
+    input_.RefreshSelectedSource();
     const int32_t index = input_.GetSelectedSource();
     if (index == current_) return index;
     if (IsStereoMix(index)) saved_ = current_;

@@ -21,6 +21,7 @@ int32_t tWaveInMixer::Open() {
     choice_ = nullptr;
     sources_.clear();
     stereoMix_ = selected_ = -1;
+    lastOf_.fill(-1);
     hasMonitor_ = false;
     const int32_t result = device_.Open();
     if (device_.Card()) {
@@ -155,11 +156,11 @@ bool tWaveInMixer::OnControlChange(uint32_t control, uint16_t& volume) {
     return true;
 }
 
-// Of several microphones the one that is heard, else the first.
+// Of several microphones the one that was heard last, else the first.
 int32_t tWaveInMixer::GetLineIndex(RecordingLine line) const {
     const tLockGuard guard(lock_);
-    if (line == RecordingLine::Other) return -1;
-    if (GetLineType(selected_) == line) return selected_;
+    if (line != RecordingLine::Microphone && line != RecordingLine::LineIn) return -1;
+    if (const int32_t last = lastOf_[size_t(line)]; last >= 0) return last;
     const auto found = std::ranges::find(sources_, line, &Source::type);
     return found == sources_.end() ? -1 : int32_t(found - sources_.begin());
 }
@@ -209,5 +210,7 @@ int32_t tWaveInMixer::GetSelectedSource() const {
 void tWaveInMixer::RefreshSelectedSource() {
     const tLockGuard guard(lock_);
     const int32_t now = GetSelectedSource();
-    if (now >= 0 && std::exchange(selected_, now) != now) OpenGain();
+    if (now < 0 || std::exchange(selected_, now) == now) return;
+    lastOf_[size_t(GetLineType(now))] = now;
+    OpenGain();
 }

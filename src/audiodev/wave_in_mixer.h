@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string>
 #include <vector>
 
@@ -55,6 +56,7 @@ private:
     int32_t stereoMix_ = -1;
     bool hasMonitor_ = false;  // as the stereo mix
     bool isMonitored_ = false;
-    int32_t selected_ = -1;  // whose gain it is
+    int32_t selected_ = -1;            // whose gain it is
+    std::array<int32_t, 3> lastOf_{};  // by RecordingLine: the source last selected, or -1
     tMixerLine gain_;
 };

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr tAudioDeviceParams kParams{1, 48000, 48000, 960, 960, 320, 100, 100};
-enum Source { kMic, kLine, kCd, kStereoMix };
+enum Source { kMic, kLine, kCd, kStereoMix, kFrontMic };
 
 struct Silence : tiAudioInterfaceSink {
     int32_t OnCaptureData(std::span<int16_t>, std::span<const int16_t>) override { return 0; }
@@ -90,6 +90,7 @@ TEST_F(CardDevices, RecordTheChosenLine) {
     EXPECT_EQ(user.Get("Capture Source"), kLine);
     EXPECT_EQ(devices->GetRecordingLine(), 2u);
     EXPECT_FALSE(devices->SetRecordingLine(0));
+    EXPECT_FALSE(devices->SetRecordingLine(3));
 
     user.Set("Capture Source", kMic);
     EXPECT_TRUE(Soon([&] { return events.Told(kRecordingLineValue, 1); }));
@@ -99,6 +100,16 @@ TEST_F(CardDevices, RecordTheChosenLine) {
     EXPECT_EQ(devices->SetInputDeviceName("Headset Mic"), 0);
     EXPECT_EQ(devices->GetRecordingLine(), 1u) << "all that it has";
     EXPECT_FALSE(devices->SetRecordingLine(2));
+}
+
+TEST_F(CardDevices, ComeBackToTheMicrophoneThatTheUserChose) {
+    user.Set("Capture Source", kFrontMic);
+    EXPECT_TRUE(devices->SetRecordingLine(1));
+    EXPECT_EQ(user.Get("Capture Source"), kFrontMic);
+    EXPECT_TRUE(devices->SetRecordingLine(2));
+    EXPECT_EQ(user.Get("Capture Source"), kLine);
+    EXPECT_TRUE(devices->SetRecordingLine(1));
+    EXPECT_EQ(user.Get("Capture Source"), kFrontMic);
 }
 
 TEST_F(CardDevices, PutTheClientsLineIntoTheStereoMixAndGiveAllBack) {

@@ -57,7 +57,7 @@ Card cards[] = {
       {"Line Playback Switch", kSwitch, 2, 1, 1},
       {"Capture Volume", kVolume, 2, 46, 23},
       {"Capture Switch", kSwitch, 2, 1, 1},
-      {"Capture Source", kChoice, 1, 3, 0, {"Mic", "Line", "CD", "Stereo Mix"}},
+      {"Capture Source", kChoice, 1, 4, 0, {"Mic", "Line", "CD", "Stereo Mix", "Front Mic"}},
       {"Mic Boost Volume", kVolume, 2, 3, 0}}},
     {"1",  // as USB headsets have it
      {{"Headset Playback Volume", kVolume, 2, 151, 100},
