@@ -58,16 +58,9 @@ void Encode(benchmark::State& state, uint32_t codecType, bool classify, tFecSche
     } sink;
     tQueltaEncoder encoder(1, nullptr);
     encoder.RegisterCodec(&noCodec, 0x30400);
-    using P = tAudioEncoderParams;
-    P params;
-    params.mask = P::kCodecType | P::kActivityMarking | P::kOutgoingQueue | P::kFecType;
-    params.codecType = codecType;
-    params.activityMarking = classify;
-    params.outgoingQueue = &sink;
-    params.fecType = fec;
-    encoder.SetParams(params);
-    encoder.GetParams(params);
-    if (params.codecType != codecType) return state.SkipWithError("no such codec");
+    encoder.SetParams(
+        {.codecType = codecType, .fec = fec, .activityMarking = classify, .outgoingQueue = &sink});
+    if (encoder.GetState().codecType != codecType) return state.SkipWithError("no such codec");
     const auto samples = Second(16000);
     for (auto _ : state)
         for (size_t at = 0; at < samples.size(); at += 160)

@@ -57,13 +57,10 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
     input_ = io.RegisterInputChannel(kChannelInput, inputParams_);
     if (!input_) return false;
 
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kMute | tAudioEncoderParams::kWallClock |
-                  tAudioEncoderParams::kOutgoingQueue | tAudioEncoderParams::kInputRate;
-    params.wallClock = true;
-    params.outgoingQueue = &channel_.GetQueue();
-    params.inputRate = rate;
-    encoder_->SetParams(params);
+    encoder_->SetParams({.mute = false,
+                         .wallClock = true,
+                         .outgoingQueue = &channel_.GetQueue(),
+                         .inputRate = rate});
     return true;
 }
 

@@ -12,18 +12,18 @@ namespace {
 
 void SetCodecOptions(const tZelAudioEncoder& encoder, tAudioEncoderParams& params) {
     const uint32_t meant = encoder.mask & ZEL_ENCODER_OPTIONS ? encoder.option_mask : 0;
+    tSoundFormat format;
     if (encoder.mask & ZEL_ENCODER_VALUE) {
-        params.codecFormat.mask |= tSoundFormat::kMode;
-        params.codecFormat.mode = encoder.value;
+        format.mask |= tSoundFormat::kMode;
+        format.mode = encoder.value;
     }
     if (meant & kCodecOptions) {
-        params.codecFormat.mask |= tSoundFormat::kOptions;
-        params.codecFormat.optionMask = SwapCodecOptions(meant & kCodecOptions);
-        params.codecFormat.options = SwapCodecOptions(encoder.options & meant & kCodecOptions);
+        format.mask |= tSoundFormat::kOptions;
+        format.optionMask = SwapCodecOptions(meant & kCodecOptions);
+        format.options = SwapCodecOptions(encoder.options & meant & kCodecOptions);
     }
-    if (params.codecFormat.mask != 0) params.mask |= tAudioEncoderParams::kCodecFormat;
+    if (format.mask != 0) params.codecFormat = format;
     if (meant & kActivityOption) {
-        params.mask |= tAudioEncoderParams::kActivityMarking;
         params.activityMarking = (encoder.options & kActivityOption) != 0;
     }
 }
@@ -45,10 +45,7 @@ uint32_t tChannelAudio::FindEncoderCodec(const char* name) {
 uint32_t tChannelAudio::ChooseCodec(const tZelAudioEncoder& encoder, uint32_t& codecType,
                                     tAudioEncoderParams& params) {
     if ((encoder.mask & ZEL_ENCODER_CODEC) == 0) {
-        tAudioEncoderParams current;
-        current.mask = tAudioEncoderParams::kCodecType;
-        if (encoder_->GetParams(current) != 0) return ZEL_FAILED;
-        codecType = current.codecType;
+        codecType = encoder_->GetState().codecType;
         return ZEL_OK;
     }
     codecType = encoder.codec ? FindEncoderCodec(encoder.codec) : uint32_t{CT_NONE};
@@ -57,7 +54,6 @@ uint32_t tChannelAudio::ChooseCodec(const tZelAudioEncoder& encoder, uint32_t& c
                    codecType);
         return ZEL_INVALID;
     }
-    params.mask |= tAudioEncoderParams::kCodecType;
     params.codecType = codecType;
     return ZEL_OK;
 }
@@ -69,12 +65,12 @@ uint32_t tChannelAudio::ChooseGrouping(uint32_t duration, uint32_t codecType,
         log_.Print(kLogErrors, "Can't get codec info");
         return ZEL_FAILED;
     }
-    params.grouping = oneFrame.duration ? duration / oneFrame.duration : 0;
-    if (params.grouping == 0) {
+    const uint32_t grouping = oneFrame.duration ? duration / oneFrame.duration : 0;
+    if (grouping == 0) {
         log_.Print(kLogErrors, "Invalid value (%u) of groupping", duration);
         return ZEL_INVALID;
     }
-    params.mask |= tAudioEncoderParams::kGrouping;
+    params.grouping = grouping;
     return ZEL_OK;
 }
 
@@ -84,8 +80,7 @@ uint32_t tChannelAudio::ChooseFec(const tZelAudioEncoder& encoder, tAudioEncoder
                    encoder.fec_parity, encoder.fec_interleave);
         return ZEL_INVALID;
     }
-    params.mask |= tAudioEncoderParams::kFecType;
-    params.fecType = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
+    params.fec = {encoder.fec_data, encoder.fec_parity, encoder.fec_interleave};
     return ZEL_OK;
 }
 
@@ -105,7 +100,7 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
     if (result != ZEL_OK) return result;
     SetCodecOptions(encoder, params);
 
-    if (params.mask != 0 && !SetEncoderParams(params)) {
+    if ((encoder.mask & ~ZEL_ENCODER_PAYLOAD_TYPE) != 0 && !SetEncoderParams(params)) {
         log_.Print(kLogErrors, "Can't set encoder params");
         return ZEL_FAILED;
     }
@@ -123,16 +118,9 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
 
 uint32_t tChannelAudio::GetEncoder(tZelAudioEncoder& encoder) {
     const tLockGuard guard(channel_.GetLock());
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
-                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kActivityMarking |
-                  tAudioEncoderParams::kCodecFormat;
-    if (encoder_->GetParams(params) != 0) {
-        log_.Print(kLogErrors, "tMediaChannel::GetEncoder: Can't get encoder params");
-        return ZEL_FAILED;
-    }
+    const tAudioEncoderState state = encoder_->GetState();
     tCodecInfo info;
-    if (!GetCodecInfo(params.codecType, params.grouping, info)) {
+    if (!GetCodecInfo(state.codecType, state.grouping, info)) {
         log_.Print(kLogErrors, "tMediaChannel::GetEncoder: Can't get encoder info");
         return ZEL_FAILED;
     }
@@ -140,25 +128,22 @@ uint32_t tChannelAudio::GetEncoder(tZelAudioEncoder& encoder) {
     encoder = {};
     encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE | ZEL_ENCODER_RATE |
                    ZEL_ENCODER_DURATION | ZEL_ENCODER_VALUE | ZEL_ENCODER_FEC | ZEL_ENCODER_OPTIONS;
-    encoder.codec = encoder_->GetCodecList().GetName(params.codecType);
-    encoder.payload_type = channel_.FindPayloadType(params.codecType).value_or(0xFFFFFFFF);
+    encoder.codec = encoder_->GetCodecList().GetName(state.codecType);
+    encoder.payload_type = channel_.FindPayloadType(state.codecType).value_or(0xFFFFFFFF);
     IsValidSampleRateCode(info.rateCode, &encoder.rate);
     encoder.duration = info.duration;
-    encoder.value = params.codecFormat.mode;
-    encoder.fec_data = params.fecType.dataCount;
-    encoder.fec_parity = params.fecType.parityCount;
-    encoder.fec_interleave = params.fecType.interleave;
-    encoder.options = SwapCodecOptions(params.codecFormat.options) |
-                      (params.activityMarking ? kActivityOption : 0);
-    encoder.option_mask = SwapCodecOptions(params.codecFormat.optionMask) | kActivityOption;
+    encoder.value = state.codecFormat.mode;
+    encoder.fec_data = state.fec.dataCount;
+    encoder.fec_parity = state.fec.parityCount;
+    encoder.fec_interleave = state.fec.interleave;
+    encoder.options =
+        SwapCodecOptions(state.codecFormat.options) | (state.activityMarking ? kActivityOption : 0);
+    encoder.option_mask = SwapCodecOptions(state.codecFormat.optionMask) | kActivityOption;
     return ZEL_OK;
 }
 
 uint32_t tChannelAudio::GetEncoderClockRate() {
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType;
-    if (encoder_->GetParams(params) != 0) return 0;
-    const auto payloadType = channel_.FindPayloadType(params.codecType);
+    const auto payloadType = channel_.FindPayloadType(encoder_->GetState().codecType);
     return payloadType ? channel_.GetClockRate(*payloadType) : 0;
 }
 
@@ -243,7 +228,7 @@ uint32_t tChannelAudio::GetEncoderRate() const {
 
 bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {
     if (encoder_->SetParams(params) != 0) return false;
-    if ((params.mask & tAudioEncoderParams::kCodecType) == 0) return true;
+    if (!params.codecType) return true;
 
     const uint32_t rate = GetEncoderRate();
     if (rate == kRateNone || rate == inputParams_.rateCode) return true;
@@ -254,23 +239,17 @@ bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {
     change.rateCode = rate;
     if (!input_->SetParams(change)) return true;
     inputParams_.rateCode = inputRate_ = rate;
-    tAudioEncoderParams follow;
-    follow.mask = tAudioEncoderParams::kInputRate;
-    follow.inputRate = rate;
-    encoder_->SetParams(follow);
+    encoder_->SetParams({.inputRate = rate});
     return true;
 }
 
 bool tChannelAudio::GetCodecInfo(uint32_t codecType, uint32_t frames, tCodecInfo& info) const {
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kGrouping |
-                  tAudioEncoderParams::kCodec;
-    if (encoder_->GetParams(params) != 0) return false;
-    if (frames == 0) frames = params.grouping;
+    const tAudioEncoderState state = encoder_->GetState();
+    if (frames == 0) frames = state.grouping;
 
     std::unique_ptr<tiSoundEncoder> other;
-    const tiSoundEncoder* codec = params.codec;
-    if (codecType != 0 && codecType != params.codecType) {
+    const tiSoundEncoder* codec = state.codec;
+    if (codecType != 0 && codecType != state.codecType) {
         other = encoder_->GetCodecList().CreateInstance(codecType);
         codec = other.get();
     }

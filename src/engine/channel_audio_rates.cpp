@@ -58,23 +58,18 @@ void tChannelAudio::ForgetLosses() {
 }
 
 bool tChannelAudio::GetAudioMode(tArsAudioMode& mode) {
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
-                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kCodecFormat;
-    if (encoder_->GetParams(params) != 0) return false;
-    mode = {params.codecType, params.codecFormat.mode, params.grouping, params.fecType};
+    const tAudioEncoderState state = encoder_->GetState();
+    mode = {state.codecType, state.codecFormat.mode, state.grouping, state.fec};
     return true;
 }
 
 bool tChannelAudio::SetAudioMode(const tArsAudioMode& mode) {
-    tAudioEncoderParams params;
-    params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kFecType |
-                  tAudioEncoderParams::kGrouping | tAudioEncoderParams::kCodecFormat;
-    params.codecType = mode.codecType;
-    params.fecType = mode.fec;
-    params.grouping = mode.grouping;
-    params.codecFormat.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
-    params.codecFormat.mode = mode.rateIndex;
-    params.codecFormat.optionMask = kZantOptionRedundancy;  // packet FEC does its work
-    return SetEncoderParams(params);
+    tSoundFormat format;
+    format.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
+    format.mode = mode.rateIndex;
+    format.optionMask = kZantOptionRedundancy;  // packet FEC does its work
+    return SetEncoderParams({.codecType = mode.codecType,
+                             .fec = mode.fec,
+                             .grouping = mode.grouping,
+                             .codecFormat = format});
 }

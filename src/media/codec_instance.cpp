@@ -59,15 +59,3 @@ bool tCodecInstance::SetFormat(const tSoundFormat& format) {
     maxFrames_ = FindMaxFramesPerPacket();
     return true;
 }
-
-bool tCodecInstance::GetControls(tZantRateParams& controls) const {
-    const tiZantRateControl* const control = encoder_->GetExtension();
-    if (control && control->GetRateParams(&controls)) return true;
-    controls.mask = 0;
-    return false;
-}
-
-bool tCodecInstance::SetControls(const tZantRateParams& controls) {
-    tiZantRateControl* const control = encoder_->GetExtension();
-    return control && control->SetRateParams(&controls);
-}

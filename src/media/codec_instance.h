@@ -7,7 +7,6 @@
 
 #include "codecs/codec_list.h"
 #include "codecs/sound_codec.h"
-#include "codecs/zant/zant_extensions.h"
 #include "dsp/rate_converter.h"
 
 // One encoder of a codec, fed at any sample rate. Frames are the codec's own. Its owner's lock
@@ -40,10 +39,6 @@ public:
 
     uint32_t GetFormat(tSoundFormat* format) const { return encoder_->GetFormat(format); }
     bool SetFormat(const tSoundFormat& format);
-
-    // False, with an empty mask, when the codec has no rate control.
-    bool GetControls(tZantRateParams& controls) const;
-    bool SetControls(const tZantRateParams& controls);
 
     const tiSoundEncoder& Encoder() const { return *encoder_; }
 

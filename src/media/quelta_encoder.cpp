@@ -4,7 +4,6 @@
 
 #include "base/codec_types.h"
 #include "base/ntp_time.h"
-#include "base/rate_codes.h"
 #include "media/activity_marking.h"
 
 namespace {
@@ -174,7 +173,6 @@ void tQueltaEncoder::SendVoice(std::span<uint8_t> payload, uint8_t marking) {
 }
 
 void tQueltaEncoder::Send(RTP_Packet& packet) {
-    packet.source = sourceId_;
     packet.sequence = sequence_++;
     LogPrintfSafe(&log_, kLogFull, "PushPacketToOutgoingQueue|id:%08X|%c% 6d|% 8d", packet.source,
                   packet.marker ? '*' : ' ', packet.sequence,
@@ -372,51 +370,33 @@ bool tQueltaEncoder::SetInputRate(uint32_t rateCode) {
 }
 
 int32_t tQueltaEncoder::SetParams(const tAudioEncoderParams& params) {
-    using P = tAudioEncoderParams;
-    tLockGuard guard(lock_);
-    const auto has = [&](uint32_t field) { return (params.mask & field) != 0; };
-    if (has(P::kCodecType)) SetCurrCodec(params.codecType);
-    if (has(P::kFecType)) SetFECType(params.fecType);
-    if (has(P::kGrouping)) SetGrouping(params.grouping);
-    if (has(P::kActivityMarking)) activityMarking_ = params.activityMarking;
-    if (has(P::kMute)) mute_ = params.mute;
-    if (has(P::kWallClock) && stampWallClock_ != params.wallClock) {
-        stampWallClock_ = params.wallClock;
+    const tLockGuard guard(lock_);
+    if (params.codecType) SetCurrCodec(*params.codecType);
+    if (params.fec) SetFECType(*params.fec);
+    if (params.grouping) SetGrouping(*params.grouping);
+    if (params.activityMarking) activityMarking_ = *params.activityMarking;
+    if (params.mute) mute_ = *params.mute;
+    if (params.wallClock && stampWallClock_ != *params.wallClock) {
+        stampWallClock_ = *params.wallClock;
         wallClock_ = 0;
     }
-    if (has(P::kOutgoingQueue)) outgoing_ = params.outgoingQueue;
-    if (has(P::kSourceId)) sourceId_ = params.sourceId;
-    if (has(P::kInputRate)) SetInputRate(params.inputRate);
+    if (params.outgoingQueue) outgoing_ = *params.outgoingQueue;
+    if (params.inputRate) SetInputRate(*params.inputRate);
     if (!instance_) return kInvalidArgument;
-    if (has(P::kCodecFormat)) SetCurrCodecParams(params.codecFormat);
-    if (has(P::kCodecControls)) instance_->SetControls(params.codecControls);
+    if (params.codecFormat) SetCurrCodecParams(*params.codecFormat);
     return 0;
 }
 
-int32_t tQueltaEncoder::GetParams(tAudioEncoderParams& params) const {
-    using P = tAudioEncoderParams;
-    tLockGuard guard(lock_);
-    const auto wants = [&](uint32_t field) { return (params.mask & field) != 0; };
-    if (wants(P::kCodecType)) params.codecType = codecType_;
-    if (wants(P::kFecType)) params.fecType = fec_ ? fec_->GetFecType() : tFecScheme{};
-    if (wants(P::kGrouping)) params.grouping = grouping_;
-    if (wants(P::kActivityMarking)) params.activityMarking = activityMarking_;
-    if (wants(P::kMute)) params.mute = mute_;
-    if (wants(P::kWallClock)) params.wallClock = stampWallClock_;
-    if (wants(P::kOutgoingQueue)) params.outgoingQueue = outgoing_;
-    if (wants(P::kSourceId)) params.sourceId = sourceId_;
-    if (wants(P::kInputRate)) params.inputRate = instance_ ? instance_->InputRate() : kRateNone;
-    if (wants(P::kCodecFormat)) {
-        params.codecFormat = {};
-        if (instance_) {
-            params.codecFormat.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
-            instance_->GetFormat(&params.codecFormat);
-        }
-    }
-    if (wants(P::kCodecControls)) {
-        params.codecControls = {};
-        if (instance_) instance_->GetControls(params.codecControls);
-    }
-    if (wants(P::kCodec)) params.codec = instance_ ? &instance_->Encoder() : nullptr;
-    return 0;
+tAudioEncoderState tQueltaEncoder::GetState() const {
+    const tLockGuard guard(lock_);
+    tAudioEncoderState state{.codecType = codecType_,
+                             .fec = fec_ ? fec_->GetFecType() : tFecScheme{},
+                             .grouping = grouping_,
+                             .activityMarking = activityMarking_};
+    if (!instance_) return state;
+    state.inputRate = instance_->InputRate();
+    state.codecFormat.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
+    instance_->GetFormat(&state.codecFormat);
+    state.codec = &instance_->Encoder();
+    return state;
 }

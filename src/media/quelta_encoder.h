@@ -3,10 +3,12 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/log.h"
+#include "base/rate_codes.h"
 #include "codecs/codec_list.h"
 #include "dsp/rate_converter.h"
 #include "media/audio_data_hook.h"
@@ -22,34 +24,27 @@
 #include "rtp/packet_sink.h"
 #include "rtp/session_services.h"
 
-// The encoder's settings. Only the fields named in `mask` are read or written.
+// What is there is set; the rest stays as it is.
 struct tAudioEncoderParams {
-    static constexpr uint32_t kCodecType = 0x1;
-    static constexpr uint32_t kFecType = 0x2;
-    static constexpr uint32_t kGrouping = 0x4;
-    static constexpr uint32_t kActivityMarking = 0x8;
-    static constexpr uint32_t kMute = 0x10;
-    static constexpr uint32_t kWallClock = 0x40;
-    static constexpr uint32_t kCodecFormat = 0x80;
-    static constexpr uint32_t kSourceId = 0x400;
-    static constexpr uint32_t kOutgoingQueue = 0x800;
-    static constexpr uint32_t kInputRate = 0x1000;
-    static constexpr uint32_t kCodecControls = 0x2000;
-    static constexpr uint32_t kCodec = 0x4000;
+    std::optional<uint32_t> codecType{};
+    std::optional<tFecScheme> fec{};
+    std::optional<uint32_t> grouping{};  // codec frames per packet
+    std::optional<bool> activityMarking{};
+    std::optional<bool> mute{};
+    std::optional<bool> wallClock{};  // stamp packets with the time of their first sample
+    std::optional<tiPacketSink*> outgoingQueue{};  // must outlive the encoder, or be replaced
+    std::optional<uint32_t> inputRate{};           // of what PushSamples gets
+    std::optional<tSoundFormat> codecFormat{};
+};
 
-    uint32_t mask = 0;
+struct tAudioEncoderState {
     uint32_t codecType = 0;
-    tFecScheme fecType;
-    uint32_t grouping = 0;  // codec frames per packet
+    tFecScheme fec{};
+    uint32_t grouping = 0;
     bool activityMarking = false;
-    bool mute = false;
-    bool wallClock = false;  // stamp packets with the time of their first sample
-    uint32_t sourceId = 0;
-    tiPacketSink* outgoingQueue = nullptr;  // must outlive the encoder, or be replaced
-    tSoundFormat codecFormat;
-    uint32_t inputRate = 0;  // of what PushSamples gets
-    tZantRateParams codecControls;
-    const tiSoundEncoder* codec = nullptr;  // read only; until the codec changes
+    uint32_t inputRate = kRateNone;
+    tSoundFormat codecFormat{};
+    const tiSoundEncoder* codec = nullptr;  // until it changes
 };
 
 // The sending side of one audio channel: PCM in, RTP packets into the outgoing queue. Media time
@@ -77,8 +72,8 @@ public:
 
     // SetParams answers 0, or -2 when there is no codec to take the rest of the fields. What the
     // codec refuses is left as it is: read it back.
-    int32_t GetParams(tAudioEncoderParams& params) const;
     int32_t SetParams(const tAudioEncoderParams& params);
+    tAudioEncoderState GetState() const;
 
     // Without the encoder's lock.
     uint32_t GetTimestamp() const { return static_cast<uint32_t>(timestamp_); }
@@ -139,7 +134,6 @@ private:
     tiBeforeFecPreparer* const beforeFec_;
     tEncoderCodecList codecs_;
     tiPacketSink* outgoing_ = nullptr;
-    uint32_t sourceId_ = 0;
 
     uint32_t codecType_ = 0;
     std::unique_ptr<tCodecInstance> instance_;

@@ -19,15 +19,12 @@ protected:
     static constexpr uint32_t kPeer = 7;
 
     void Use(uint32_t codecType) {
-        tAudioEncoderParams params;
-        params.mask = tAudioEncoderParams::kCodecType | tAudioEncoderParams::kInputRate |
-                      tAudioEncoderParams::kOutgoingQueue;
-        params.codecType = codecType;
-        params.inputRate = ZEL_RATE_16000;
-        params.outgoingQueue = this;
-        ASSERT_EQ(encoder_.SetParams(params), 0);
-        encoder_.GetParams(params);
-        ASSERT_EQ(params.codecType, codecType);
+        tiPacketSink* const queue = this;
+        ASSERT_EQ(
+            encoder_.SetParams(
+                {.codecType = codecType, .outgoingQueue = queue, .inputRate = ZEL_RATE_16000}),
+            0);
+        ASSERT_EQ(encoder_.GetState().codecType, codecType);
         decoder_.SetDTMFListener(this);
         decoder_.CreateParticipant(kPeer, nullptr);
     }

@@ -15,8 +15,6 @@
 
 namespace {
 
-using P = tAudioEncoderParams;
-
 struct Sent {
     RTP_Packet packet;
     std::vector<uint8_t> payload;
@@ -28,15 +26,12 @@ protected:
         if (codec_) encoder_.UnregisterCodec(PcmCodec::kType);
         codec_.emplace(codecRate);
         ASSERT_TRUE(encoder_.RegisterCodec(codec_->EncoderClass(), PcmCodec::kType));
-        P params;
-        params.mask =
-            P::kCodecType | P::kGrouping | P::kInputRate | P::kOutgoingQueue | P::kSourceId;
-        params.codecType = PcmCodec::kType;
-        params.grouping = frames;
-        params.inputRate = inputRate;
-        params.outgoingQueue = this;
-        params.sourceId = 77;
-        ASSERT_EQ(encoder_.SetParams(params), 0);
+        tiPacketSink* const queue = this;
+        ASSERT_EQ(encoder_.SetParams({.codecType = PcmCodec::kType,
+                                      .grouping = frames,
+                                      .outgoingQueue = queue,
+                                      .inputRate = inputRate}),
+                  0);
         inputRate_ = GetSampleRateHz(inputRate);
     }
     ~QueltaEncoder() override {
@@ -56,12 +51,6 @@ protected:
         for (size_t at = 0; at < samples.size(); at += block)
             encoder_.PushSamples(
                 std::span(samples).subspan(at, std::min(block, samples.size() - at)));
-    }
-    void Set(uint32_t field, auto P::*member, auto value) {
-        P params;
-        params.mask = field;
-        params.*member = value;
-        EXPECT_EQ(encoder_.SetParams(params), 0);
     }
 
     ManualClock clock_;
@@ -84,7 +73,6 @@ TEST_F(QueltaEncoder, CutsSoundOfAnyRateIntoWholePackets) {
         for (size_t i = 0; i < sent_.size(); ++i) {
             const RTP_Packet& packet = sent_[i].packet;
             EXPECT_EQ(packet.codecType, PcmCodec::kType);
-            EXPECT_EQ(packet.source, 77u);
             EXPECT_EQ(packet.payloadSize, 320u);
             EXPECT_EQ(packet.mediaTimestamp, 1000 + 160 * i);
             EXPECT_EQ(packet.sequence, uint16_t(65534 + i));
@@ -107,8 +95,8 @@ TEST_F(QueltaEncoder, SendsTheSamplesItGot) {
 TEST_F(QueltaEncoder, AnotherCodecTakesOverTheSoundThatWaits) {
     Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Speak(30);
-    Set(P::kGrouping, &P::grouping, 1);
-    Set(P::kCodecType, &P::codecType, CT_ZANT_V2_5);
+    encoder_.SetParams({.grouping = 1});
+    encoder_.SetParams({.codecType = CT_ZANT_V2_5});
     Speak(10);
     ASSERT_FALSE(sent_.empty());
     EXPECT_EQ(sent_.back().packet.codecType, CT_ZANT_V2_5);
@@ -118,9 +106,9 @@ TEST_F(QueltaEncoder, AnotherCodecTakesOverTheSoundThatWaits) {
 TEST_F(QueltaEncoder, MuteLeavesAGapInTimeAndTheNextPacketIsMarked) {
     Use(ZEL_RATE_16000, ZEL_RATE_16000);
     Speak(40);
-    Set(P::kMute, &P::mute, true);
+    encoder_.SetParams({.mute = true});
     Speak(100);
-    Set(P::kMute, &P::mute, false);
+    encoder_.SetParams({.mute = false});
     Speak(40);
     ASSERT_EQ(sent_.size(), 4u);
     EXPECT_EQ(sent_[2].packet.mediaTimestamp, 7 * 160u);
@@ -153,7 +141,7 @@ TEST_F(QueltaEncoder, AKeyTakesThePlaceOfVoice) {
 
 TEST_F(QueltaEncoder, ToneKeysSoundInTheVoiceEvenWhenMuted) {
     Use(ZEL_RATE_16000, ZEL_RATE_16000);
-    Set(P::kMute, &P::mute, true);
+    encoder_.SetParams({.mute = true});
     encoder_.SetInBandDTMFEnabled(true);
     EXPECT_EQ(encoder_.PushDTMF(5, 100), 0);
     Speak(400);
@@ -170,7 +158,7 @@ TEST_F(QueltaEncoder, ToneKeysSoundInTheVoiceEvenWhenMuted) {
 
 TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
     Use(ZEL_RATE_8000, ZEL_RATE_16000);
-    Set(P::kFecType, &P::fecType, tFecScheme{4, 1, 0});
+    encoder_.SetParams({.fec = tFecScheme{4, 1, 0}});
     Speak(200);
     std::vector<uint32_t> types;
     for (const Sent& sent : sent_) types.push_back(sent.packet.codecType == TAV_FEC);
@@ -180,8 +168,8 @@ TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
     EXPECT_EQ(sent_[9].packet.mediaTimestamp, sent_[8].packet.mediaTimestamp);
 
     for (const tFecScheme scheme : {tFecScheme{16, 1, 0}, {4, 9, 0}, {4, 0, 0}}) {
-        Set(P::kFecType, &P::fecType, tFecScheme{1, 1, 0});
-        Set(P::kFecType, &P::fecType, scheme);
+        encoder_.SetParams({.fec = tFecScheme{1, 1, 0}});
+        encoder_.SetParams({.fec = scheme});
         sent_.clear();
         Speak(100);
         EXPECT_EQ(sent_.size(), 5u);
@@ -190,10 +178,10 @@ TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
 
 TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
     Use(ZEL_RATE_16000, ZEL_RATE_16000);
-    Set(P::kWallClock, &P::wallClock, true);
+    encoder_.SetParams({.wallClock = true});
     Speak(20);
-    Set(P::kActivityMarking, &P::activityMarking, false);
-    Set(P::kWallClock, &P::wallClock, false);
+    encoder_.SetParams({.activityMarking = false});
+    encoder_.SetParams({.wallClock = false});
     Speak(20);
     ASSERT_EQ(sent_.size(), 2u);
     EXPECT_TRUE(sent_[0].packet.hasExtension);
@@ -214,11 +202,8 @@ TEST_F(QueltaEncoder, LimitsPacketsToWhatFits) {
                        {ZEL_RATE_48000, 100, 1}};
     for (const auto& c : cases) {  // 1400 bytes hold 8 frames at 8 kHz
         Use(c.rate, ZEL_RATE_48000, c.asked);
-        P params;
-        params.mask = P::kGrouping | P::kInputRate;
-        encoder_.GetParams(params);
-        EXPECT_EQ(params.grouping, c.expected);
-        EXPECT_EQ(params.inputRate, uint32_t{ZEL_RATE_48000});
+        EXPECT_EQ(encoder_.GetState().grouping, c.expected);
+        EXPECT_EQ(encoder_.GetState().inputRate, uint32_t{ZEL_RATE_48000});
     }
 }
 
@@ -230,10 +215,7 @@ TEST_F(QueltaEncoder, DropsSoundWithoutACodecAndRefusesImpossibleOnes) {
 
     PcmCodec withoutRate(kRateNone);  // no sizes either
     ASSERT_TRUE(encoder_.RegisterCodec(withoutRate.EncoderClass(), 0x30401));
-    P params;
-    params.mask = P::kCodecType;
-    params.codecType = 0x30401;
-    EXPECT_EQ(encoder_.SetParams(params), -2);
+    EXPECT_EQ(encoder_.SetParams({.codecType = 0x30401}), -2);
     EXPECT_EQ(encoder_.GetError(), -6);
     Speak(100);
     EXPECT_TRUE(sent_.empty());
@@ -248,13 +230,10 @@ TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
         *static_cast<tAudioHookBlock*>(block->context) = *block;
     };
     for (uint32_t i = 0; i < 100; ++i) {
-        P params;
-        params.mask = P::kCodecType | P::kGrouping | P::kInputRate | P::kFecType;
-        params.codecType = i % 5 ? PcmCodec::kType : 0;
-        params.grouping = i % 9;
-        params.inputRate = ZEL_RATE_8000 + i % 8;
-        params.fecType = {uint8_t(i % 4), 1, 1};
-        encoder_.SetParams(params);
+        encoder_.SetParams({.codecType = i % 5 ? PcmCodec::kType : 0,
+                            .fec = tFecScheme{uint8_t(i % 4), 1, 1},
+                            .grouping = i % 9,
+                            .inputRate = ZEL_RATE_8000 + i % 8});
         encoder_.PushDTMF(i % 16, 40);
         encoder_.SetInBandDTMFEnabled(i % 2);
         encoder_.GetAudioDataHook().AddSink(sink, &last, ZEL_HOOK_CLASS);
@@ -273,7 +252,7 @@ TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
 
 TEST_F(QueltaEncoder, AllocatesNothingOnceWarm) {
     Use(ZEL_RATE_8000, ZEL_RATE_48000);
-    Set(P::kFecType, &P::fecType, tFecScheme{4, 2, 1});
+    encoder_.SetParams({.fec = tFecScheme{4, 2, 1}});
     Speak(400);
     keep_ = false;
     std::vector<int16_t> samples(4800, 1000);
