@@ -30,7 +30,9 @@ enum class tChannelState {
 };
 
 // One leg of a call: a session with its transport, the queue of outgoing packets and the threads
-// that move them. What the packets hold is the business of its part: of Audio() or Video(). Called under the API lock unless a comment says otherwise. Answers are result codes.
+// that move them. What the packets hold is the business of its part: of Audio() or Video().
+//
+// Called under the API lock unless a comment says otherwise. Answers are result codes.
 class tMediaChannel final : private tiSessionListener,
                             private tiTransportOwner,
                             private tiTransportErrorListener {

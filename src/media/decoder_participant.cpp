@@ -175,18 +175,12 @@ void tDecoderParticipant::GetStatistics(tParticipantStatistics& statistics) cons
     {
         tLockGuard guard(lock_);
         statistics.packets = playout_.Counters();
-        statistics.lossIndicator = playout_.LossIndicator();
     }
     if (!statistics_) return;
     const tRxCounters counters = statistics_->GetCounters();
-    statistics.mediaBytes = counters.mediaBytes;
-    statistics.bytesWithOverhead = counters.totalBytes;
     statistics.mediaRate = counters.mediaRate;
     statistics.overheadRate = counters.overheadRate;
-    statistics.totalRate = counters.totalRate;
     statistics.elapsedMs = counters.ageMs;
-    statistics.timing1 = counters.timingA;
-    statistics.timing2 = counters.timingB;
 }
 
 void tDecoderParticipant::GetJitterStatistics(tJitterStatistics& statistics) const {

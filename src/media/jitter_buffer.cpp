@@ -34,7 +34,6 @@ void tJitterBuffer::Reset(uint32_t now) {
     lastAcceptTime_ = now;
     lastTimestamp_.reset();
     timestampJumps_ = farRun_ = 0;
-    lossIndicator_ = 0;
 }
 
 tJitterBuffer::Answer tJitterBuffer::Insert(tPooledPacket& packet, uint32_t now) {
@@ -173,9 +172,4 @@ uint32_t tJitterBuffer::Span() const {
 
 uint32_t tJitterBuffer::SpanInSequence() const {
     return queue_.IsEmpty() ? 0 : Distance(*queue_.Front(), *queue_.LastInSequence());
-}
-
-void tJitterBuffer::CountLost(uint32_t packets) {
-    counters_.lost += packets;
-    for (; packets > 0; --packets) lossIndicator_ += (65536 - lossIndicator_) / 128;
 }

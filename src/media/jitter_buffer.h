@@ -63,10 +63,9 @@ public:
     // How long a lost packet may take to be rebuilt, in packets; 0 without parity packets.
     uint32_t FecSpan(uint32_t now) const { return fec_.IsActive(now) ? fec_.Span() : 0; }
 
-    void CountLost(uint32_t packets);
+    void CountLost(uint32_t packets) { counters_.lost += packets; }
     const tPacketCounters& Counters() const { return counters_; }
     void ResetCounters() { counters_ = {}; }
-    float LossIndicator() const { return float(lossIndicator_) / 65536; }
 
 private:
     static constexpr uint32_t kQueue = 128;
@@ -100,5 +99,4 @@ private:
     uint32_t keyCount_ = 0;
 
     tPacketCounters counters_;
-    int32_t lossIndicator_ = 0;  // 65536 = all is lost
 };

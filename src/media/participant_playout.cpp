@@ -272,7 +272,6 @@ bool tParticipantPlayout::DecodeNext() {
     }
     playTimestamp_ = Timestamp(*packet);
     decodedTimestamp_ = playTimestamp_;
-    decodedAtMs_ = clock_.TickMs();
     concealedFrames_ = 0;
     lastPacket_ = {packet->payloadType, packet->rtpTimestamp,
                    packet->hasWallClock ? packet->wallClock : 0, 0};
@@ -328,7 +327,6 @@ void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {
     info.silenceMs = !decoder_ && jitter_.IsEmpty() ? clock_.TickMs() - lastPushMs_ : 0;
     info.decodedTimestamp = DecodedTimestamp();
     info.bufferedTicks = BufferedTicks();
-    info.decodedAtMs = decodedAtMs_;
 }
 
 void tParticipantPlayout::GetJitterStatistics(tJitterStatistics& statistics) const {

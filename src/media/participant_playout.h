@@ -48,7 +48,6 @@ public:
     void CountPlayed(size_t samples);
 
     const tPacketCounters& Counters() const { return jitter_.Counters(); }
-    float LossIndicator() const { return jitter_.LossIndicator(); }
     void GetJitterStatistics(tJitterStatistics& statistics) const;
     void ResetStatistics();
 
@@ -107,7 +106,6 @@ private:
     uint32_t resetTime_ = 0;
 
     uint32_t lastPushMs_;
-    uint32_t decodedAtMs_ = 0;
     std::optional<uint32_t> decodedTimestamp_;
     tLastPacketInfo lastPacket_;
     uint32_t collapseCount_ = 0;

@@ -20,9 +20,8 @@ struct tParticipantInfo {
     uint32_t codecType = 0;
     uint32_t payloadType = 255;    // 255: none yet
     uint32_t silenceMs = 0;        // since the last packet, when nothing is left to play
-    uint32_t decodedTimestamp = 0;  // 0 before the first decode, like the next but one
+    uint32_t decodedTimestamp = 0;  // 0 before the first decode
     uint32_t bufferedTicks = 0;
-    uint32_t decodedAtMs = 0;
 };
 
 // Where playout stands: the last packet decoded, and what was played since.
@@ -44,15 +43,9 @@ struct tPacketCounters {
 
 struct tParticipantStatistics {
     tPacketCounters packets;
-    uint32_t mediaBytes = 0;
-    uint32_t bytesWithOverhead = 0;
-    uint32_t mediaRate = 0;  // bytes per second, like the next two
+    uint32_t mediaRate = 0;  // bytes per second, like the next
     uint32_t overheadRate = 0;
-    uint32_t totalRate = 0;
     uint32_t elapsedMs = 0;
-    uint32_t timing1 = 0;
-    uint32_t timing2 = 0;
-    float lossIndicator = 0;  // 0.0 to 1.0
 };
 
 struct tJitterStatistics {

@@ -364,7 +364,7 @@ TEST_F(SessionTest, RaisesAlarmsAndForgetsSilentPeers) {
     a.session.SetTransport(nullptr, false);
     EXPECT_THAT(b.notifications, ElementsAre(ZEL_EVENT_SILENT, ZEL_EVENT_HEARD_AGAIN));
 
-    // Loss needs five samples; the fourth value tells at once, and again.
+    // Loss needs five samples; media that waits too long tells at once, and again.
     b.notifications.clear();
     b.playout = {.waitingMs = 51};
     Run(2600);
