@@ -262,7 +262,8 @@ void tEchoCanceller::ControlAdaptation() {
         detectors_.DetectDoubleTalk(sums_, levels_,
                                     {.inputLowered = inputLowered_,
                                      .lowBandTest = Preset().lowBins > 0,
-                                     .nearVoice = nearVoice_.IsHeard()});
+                                     .nearVoice = nearVoice_.IsHeard(),
+                                     .clearNearVoice = nearVoice_.IsClear()});
     }
     if (detectors_.MayAdaptSecond() && !adaptedSecond) filter_.CopyMainToSecond();
     const bool secondWon = sums_.secondError <= sums_.mainError / 10;
@@ -307,18 +308,20 @@ void tEchoCanceller::SuppressNoise() {
         output_ = heard_ = errors_;
         return;
     }
+    const bool nearTalks = detectors_.IsDoubleTalk();
     const tNoiseSuppressor::tState state = {
         .floor = inputLowered_ ? kNoiseFloorLowered : kNoiseFloor,
         .learn = !farWasLoud_,
-        .echoIsLeft = farWasLoud_ && !detectors_.IsDoubleTalk(),
-        .nearTalks = detectors_.IsDoubleTalk()};
+        // Also between the words of the near voice.
+        .echoIsLeft = farWasLoud_ && !(nearTalks && nearVoice_.IsHeard()),
+        .nearTalks = nearTalks};
     const bool onlyEcho = detectors_.IsSettled() &&
                           levels_.GetResidual() <= levels_.GetNear() / 4 &&
                           !Is(Duplex::HalfByFilter);
     for (size_t k = 0; k < kBins; ++k) {
         const tNoiseSuppressor::tOutput values = noise_.Process(k, errors_[k], state);
         output_[k] = onlyEcho ? values.fast : values.slow;
-        heard_[k] = detectors_.IsDoubleTalk() ? values.fast : output_[k];
+        heard_[k] = nearTalks ? values.fast : output_[k];
     }
 }
 

@@ -1,5 +1,6 @@
 #include "audio/solvane/echo_detectors.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 bool tEchoDetectors::IsNearHeard(const tSums& sums, const tEchoLevels& levels,
@@ -22,14 +23,16 @@ void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& leve
         firstStage_ && sums.nearEnd / 3 > sums.echo && sums.mainError / 10 < sums.secondError;
 
     if (IsNearHeard(sums, levels, tuning)) {
-        HoldDoubleTalk();
+        HoldDoubleTalk(tuning.clearNearVoice);
     } else {
         ReleaseDoubleTalk();
     }
 }
 
-void tEchoDetectors::HoldDoubleTalk() {
-    doubleTalkHold_ = farLoud_ && !doubleTalk_ ? 78 : 156;
+// Over the pauses between words, for the start of the next one would be lost.
+void tEchoDetectors::HoldDoubleTalk(bool clearVoice) {
+    const int blocks = clearVoice ? 220 : farLoud_ && !doubleTalk_ ? 78 : 156;
+    doubleTalkHold_ = std::max(doubleTalkHold_, blocks);
     doubleTalk_ = true;
 }
 

@@ -36,7 +36,8 @@ public:
     struct tTuning {
         bool inputLowered = false;  // by the gain control
         bool lowBandTest = false;
-        bool nearVoice = false;  // found beside the echo
+        bool nearVoice = false;       // found beside the echo
+        bool clearNearVoice = false;  // and beyond doubt
     };
 
     // Once converged, before the filters adapt.
@@ -60,7 +61,7 @@ public:
 
 private:
     bool IsNearHeard(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning) const;
-    void HoldDoubleTalk();
+    void HoldDoubleTalk(bool clearVoice);
     void ReleaseDoubleTalk();
 
     bool firstStage_ = false;  // the echo has become weaker

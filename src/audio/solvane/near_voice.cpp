@@ -21,6 +21,7 @@ constexpr float kLeastError = 4;
 constexpr float kHighestShare = 3;  // of one bin, lest a single tone decide
 constexpr float kLikelihoodSmoothing = 0.05f;
 constexpr float kThreshold = 0.4f;
+constexpr float kClear = 1.2f;
 
 float PowerOf(slv::Complex32 x) {
     return static_cast<float>(slv::Power(slv::Round16(x)));
@@ -65,4 +66,8 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
 
 bool tNearVoice::IsHeard() const {
     return likelihood_ > kThreshold;
+}
+
+bool tNearVoice::IsClear() const {
+    return likelihood_ > kClear;
 }

@@ -18,6 +18,7 @@ public:
                  bool learn);
 
     bool IsHeard() const;
+    bool IsClear() const;  // beyond doubt: he will go on after a short pause
 
 private:
     // Powers.
