@@ -269,11 +269,11 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
         if (entries > 2) flags |= ZEL_CAPS_OTHER_OUTPUT;
         if (flags & ZEL_CAPS_INPUT) flags |= ZEL_CAPS_DUPLEX;
     }
-    flags |= GetMixerCapabilities();
+    flags |= GetMixerCapabilities(flags & ZEL_CAPS_INPUT, flags & ZEL_CAPS_OUTPUT);
     return result;
 }
 
-uint32_t AudioInterface::GetMixerCapabilities() {
+uint32_t AudioInterface::GetMixerCapabilities(bool hasInput, bool hasOutput) {
     const tLockGuard guard(lockB_);
     uint32_t flags = 0;
     const auto add = [&](uint32_t flag, bool holds) { flags |= holds ? flag : 0; };
@@ -282,8 +282,6 @@ uint32_t AudioInterface::GetMixerCapabilities() {
         uint32_t mute;
         return played && played->mute.Get(mute) == kDeviceOk && !mute;
     };
-    const bool hasInput = EnumInputDeviceNames(0, nullptr, 0) > 0;
-    const bool hasOutput = EnumOutputDeviceNames(0, nullptr, 0) > 0;
     add(ZEL_CAPS_INPUT_VOLUME, hasInput && inputMixer_->HasVolumeControl());
     add(ZEL_CAPS_OUTPUT_VOLUME, hasOutput && outputMixer_->HasVolumeControl());
     add(ZEL_CAPS_MIC_AUDIBLE, hasInput && hasOutput && isAudible(RecordingLine::Microphone));

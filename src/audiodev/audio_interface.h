@@ -174,7 +174,7 @@ private:
     bool HasOtherUsableInput(const std::string& thisId);
 
     void LoadAdvControls();
-    uint32_t GetMixerCapabilities();
+    uint32_t GetMixerCapabilities(bool hasInput, bool hasOutput);
     std::string CheckDefaultDevice(tWaveDeviceEnum& devices, const char* direction);
     void CheckDeviceLists();
     void CheckLater(uint32_t delayMs);
