@@ -363,6 +363,16 @@ TEST_F(VcDecoder, DeliversTheFormatThatIsAskedFor) {
     EXPECT_EQ(VcDecSetDestFormat(decoder_, &too_short), tVcResult::BadPicture);
 }
 
+TEST_F(VcDecoder, KeepsItsSettingsWhenNewOnesAreRefused) {
+    Open(kVcOptionRtpPayloads);
+    uint32_t before = 0, after = 0;
+    VcDecGetSettings(decoder_, &before);
+    const uint32_t wanted = before | kVcOptionConversion;
+    EXPECT_EQ(VcDecSetSettings(decoder_, &wanted), tVcResult::WrongState);
+    VcDecGetSettings(decoder_, &after);
+    EXPECT_EQ(after, before);
+}
+
 // An encoder in conversion mode puts a band of 80 rows above a picture of 352 x 288, with a copy of
 // a quarter of the size.
 TEST_F(VcDecoder, ShowsTheSmallCopyWhileThePictureIsDamaged) {

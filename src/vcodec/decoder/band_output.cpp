@@ -1,5 +1,7 @@
 #include "vcodec/decoder/band_output.h"
 
+#include "vcodec/lib/conversion.h"
+
 namespace {
 
 constexpr tVcPixelFormat kDecoded = tVcPixelFormat::Yuv420p;
@@ -27,7 +29,7 @@ tVcResult tBandOutput::SetFormat(const tVcImageFormat& format) {
 const uint8_t* tBandOutput::Convert(const uint8_t* decoded, const tVcImageFormat& layout,
                                     bool small_copy) {
     width_ = layout.width;
-    height_ = layout.height * 4 / 80 * 16;
+    height_ = vc_height_below_band(layout.height);
     FollowPicture();
 
     const auto planes = vc_format_layout(layout);
