@@ -47,9 +47,9 @@ void tChannelViews::Remove(uint32_t participant) {
 }
 
 void tChannelViews::Clear() {
-    Update();
     const tLockGuard guard(lock_);
-    default_.reset();
+    default_.reset();  // first: Update would show somebody there once more
+    Update();
     while (!views_.empty()) Remove(views_.begin()->first);
 }
 
