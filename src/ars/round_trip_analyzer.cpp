@@ -9,7 +9,6 @@ namespace {
 
 constexpr uint32_t kLimitMs = 16000;
 constexpr uint32_t kRisesForProblem = 10;
-constexpr uint32_t kWorthActing = 800;
 
 uint32_t Smooth(uint32_t value, uint32_t next) {
     return value + static_cast<int32_t>(next - value) / 8;
@@ -37,7 +36,7 @@ void tRoundTripAnalyzer::Report(tLog* log, uint32_t participant) {
     if (rises_ >= kRisesForProblem) {
         SafeSprintf(often, sizeof often, ", RTT increased %u times", rises_);
     }
-    problem_ = worst_ >= kWorthActing;
+    problem_ = worst_ != 0;
     LogPrintfSafe(log, kLogFull, "ARS: RTT Analyzer of Participant %u detected problem%s%s%s",
                   participant, large, often,
                   problem_ ? "" : ", value is small for decision-making and is ignored");

@@ -61,7 +61,7 @@ int32_t tMediaChannel::SendQueuedPacket() {
             const tLockGuard session(session_.GetLock());
             engine_.GetArs().OnPacketSent(Clock::System().TickMs(), packet);
         }
-        return session_.SendPacket(packet, true);
+        return session_.SendPacket(packet);
     });
     return queue_.PopMediaPacket(sink);
 }

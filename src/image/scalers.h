@@ -18,7 +18,7 @@ enum tScaleMode : uint32_t {
 using tScaleStage = bool (*)(const tPictureView& source, const tImage& destination,
                              bool keepAspect);
 
-// Null when the sizes are equal.
+// Null when the sizes are equal, or for an unknown mode or an empty source.
 tScaleStage FindScaler(uint32_t mode, uint32_t format, uint32_t sourceWidth, uint32_t sourceHeight,
                        uint32_t width, uint32_t height);
 

@@ -128,8 +128,8 @@ public:
     bool ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data);
     bool ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data);
 
-    // `remember`: keep-alive packets continue from this one, if it is media.
-    bool SendPacket(const RTP_Packet& packet, bool remember);
+    // Keep-alive packets continue from this one, if it is media.
+    bool SendPacket(const RTP_Packet& packet);
     void SendKeepAlive();
     uint32_t AppRtpSend(const tZelAppRtp& packet);
     uint32_t AppRtcpSend(const tZelAppRtcp& packet);

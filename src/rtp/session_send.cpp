@@ -23,11 +23,11 @@ struct tSession::SentPacket {
     std::span<uint8_t> Bytes() { return {reinterpret_cast<uint8_t*>(this + 1), length}; }
 };
 
-bool tSession::SendPacket(const RTP_Packet& packet, bool remember) {
+bool tSession::SendPacket(const RTP_Packet& packet) {
     tLockGuard guard(lock_);
     // Reports and parity packets are numbered apart.
     const bool isMedia = !packet.isFec && packet.codecType != TAV_STAT;
-    return PackAndSend(packet, true, remember && isMedia);
+    return PackAndSend(packet, true, isMedia);
 }
 
 bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <new>
+#include <utility>
 
 #include "image/scalers.h"
 
@@ -50,6 +51,12 @@ bool tVideoFramePool::ScaleFrame(tVideoFrame& destination, const tVideoFrame& so
     if (!ResizeRGBBilinear(source.image.View(), destination.image, mirror)) return false;
     destination.mirrored = source.mirrored != mirror;
     return true;
+}
+
+tVideoFrameRef tVideoFramePool::TakeScaled(const tVideoFrame& source, uint32_t width,
+                                           uint32_t height) {
+    tVideoFrameRef scaled = Take(source.image.format, width, height);
+    return scaled && ScaleFrame(*scaled, source, false) ? std::move(scaled) : tVideoFrameRef{};
 }
 
 void tVideoFramePool::MirrorFrame(tVideoFrame& frame) {

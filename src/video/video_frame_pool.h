@@ -74,6 +74,8 @@ public:
     // Fills the whole destination, which has the same format; the source's edges are cut off where
     // the shapes differ.
     static bool ScaleFrame(tVideoFrame& destination, const tVideoFrame& source, bool mirror);
+    // A copy of that size, or null.
+    tVideoFrameRef TakeScaled(const tVideoFrame& source, uint32_t width, uint32_t height);
     static void MirrorFrame(tVideoFrame& frame);  // swaps left and right
 
 private:

@@ -77,7 +77,7 @@ public:
         packet.mediaTimestamp = timestamp;
         packet.payload = payload.data();
         packet.payloadSize = static_cast<uint32_t>(payload.size());
-        return session.SendPacket(packet, true);
+        return session.SendPacket(packet);
     }
 
     // tiSessionListener

@@ -239,7 +239,7 @@ TEST_F(SessionTest, ReportsMeasureLossAndRoundTrip) {
     for (uint16_t sequence : {1, 2, 3, 5}) {
         packet.sequence = sequence;
         packet.wallClock = MicrosecondsToNtp(clock.WallMicros());
-        a.session.SendPacket(packet, true);
+        a.session.SendPacket(packet);
         a.DeliverTo(b);
     }
     clock.Advance(500);
@@ -693,7 +693,7 @@ TEST_F(SessionTest, RunsWithoutAllocations) {
                 EXPECT_TRUE(b.session.ReceiveRtcp(rtcpAddress, report));
             }
             packet.sequence = i;
-            b.session.SendPacket(packet, true);
+            b.session.SendPacket(packet);
             b.session.Process();
         }
     };

@@ -40,7 +40,7 @@ public:
         tRSEncoder encoder;
         tPacketSinkFor sendParity([&](RTP_Packet& parity) {
             parity.codecType = TAV_FEC;
-            return session.SendPacket(parity, false);
+            return session.SendPacket(parity);
         });
         for (uint16_t i = 0; i < count; ++i) {
             Bytes payload(10 + i, uint8_t(i));
@@ -51,7 +51,7 @@ public:
             packet.payload = payload.data();
             packet.payloadSize = uint32_t(payload.size());
             ASSERT_TRUE(session.PrepareBeforeFEC(packet));
-            if (i != lost) session.SendPacket(packet, true);
+            if (i != lost) session.SendPacket(packet);
             encoder.Encode(packet, &sendParity);
         }
     }

@@ -111,7 +111,7 @@ private:
         sent += packet.codecType == CT_VIDEO_H264 && packet.marker;
         net.session.PrepareBeforeFEC(packet);
         ars_.OnPacketSent(clock_.TickMs(), packet);
-        return net.session.SendPacket(packet, true);
+        return net.session.SendPacket(packet);
     }
 
     const uint32_t handle_;

@@ -18,7 +18,7 @@ class TwoEnds : public testing::TestWithParam<Way> {};
 
 void SendQueued(VideoEnd& end) {
     tPacketSinkFor sink(
-        [&](RTP_Packet& packet) { return end.net.session.SendPacket(packet, true); });
+        [&](RTP_Packet& packet) { return end.net.session.SendPacket(packet); });
     while (end.queue.PopMediaPacket(sink) == tOutgoingQueue::kSent) {
     }
 }

@@ -29,28 +29,23 @@ Y4mFile::Y4mFile(const std::string& path) : file_(path, std::ios::binary) {
         denominator == 0)
         return;
 
-    static_cast<tImageFormat&>(picture_) = MakeImageFormat(kI420, width, height, 1);
-    pixels_.resize(GetImageBufferSize(kI420, width, height, 1));
-    size_t offset = 0;
-    for (uint32_t plane = 0; plane < 3; ++plane) {
-        picture_.plane[plane] = pixels_.data() + offset;
-        offset += size_t{picture_.stride[plane]} * GetPlaneRows(kI420, plane, height);
-    }
+    image_ = AllocImage(kI420, width, height, 1);
+    if (!image_) return;
     first_ = file_.tellg();
     const auto interval = static_cast<uint32_t>(10'000'000 * uint64_t{denominator} / numerator);
     if (interval > 0) modes_ = {{kI420, width, height, {interval}}};
 }
 
 std::optional<tPictureView> Y4mFile::Next(uint64_t) {
-    if (ReadPicture()) return picture_;
+    if (ReadPicture()) return image_.View();
     file_.clear();
     file_.seekg(first_);
-    return ReadPicture() ? std::optional(picture_) : std::nullopt;
+    return ReadPicture() ? std::optional(image_.View()) : std::nullopt;
 }
 
 bool Y4mFile::ReadPicture() {
     std::string header;
     return std::getline(file_, header) && header.starts_with("FRAME") &&
-           file_.read(reinterpret_cast<char*>(pixels_.data()),
-                      static_cast<std::streamsize>(pixels_.size()));
+           file_.read(reinterpret_cast<char*>(image_.pixels.get()),
+                      GetImageBufferSize(kI420, image_.width, image_.height, 1));
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <fstream>
-#include <vector>
 
+#include "image/image.h"
 #include "platform/camera/picture_file.h"
 
 // An uncompressed film in 4:2:0.
@@ -17,6 +17,5 @@ private:
 
     std::ifstream file_;
     std::streampos first_;
-    std::vector<uint8_t> pixels_;
-    tPictureView picture_;
+    tOwnedImage image_;
 };

@@ -42,7 +42,5 @@ tVideoFrameRef tCallbackRenderSink::Resize(const tVideoFrameRef& frame) {
     const auto [width, height] = std::pair(Params().render.width, Params().render.height);
     const tImage& image = frame->image;
     if (width == 0 || height == 0 || (width == image.width && height == image.height)) return frame;
-    tVideoFrameRef resized = Pool().Take(image.format, width, height);
-    if (!resized || !tVideoFramePool::ScaleFrame(*resized, *frame, false)) return {};
-    return resized;
+    return Pool().TakeScaled(*frame, width, height);
 }

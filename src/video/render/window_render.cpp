@@ -155,7 +155,5 @@ tWindowSize tWindowRender::FindDrawSize(tWindowSize picture, tWindowSize client)
 
 tVideoFrameRef tWindowRender::ScaleTo(tWindowSize size, const tVideoFrameRef& frame) {
     if (size == tWindowSize{frame->image.width, frame->image.height}) return frame;
-    tVideoFrameRef scaled = Pool().Take(frame->image.format, size.width, size.height);
-    if (!scaled || !tVideoFramePool::ScaleFrame(*scaled, *frame, false)) return {};
-    return scaled;
+    return Pool().TakeScaled(*frame, size.width, size.height);
 }
