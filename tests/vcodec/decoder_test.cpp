@@ -205,6 +205,26 @@ TEST_F(VcDecoder, ShowsOnlyWholePicturesAndGoesOnWithTheNextWholeKeyPicture) {
     EXPECT_GT(lost, 100);
 }
 
+// The next packet tells of the loss, and belongs to the next picture.
+TEST_F(VcDecoder, HoldsBackAKeyPictureWhoseEndIsLost) {
+    int held_back = 0;
+    for (uint32_t seed = 1; seed <= 60; ++seed) {
+        tRandomCoding coding(seed, kVectorKernels, 1);
+        Open(kVcOptionRtpPayloads);
+        while (!coding.CodeNext()) {
+        }
+        auto payloads = CutIntoPayloads(WireUnits(*coding.ctx), 200);
+        payloads.pop_back();
+        for (const tPayload& payload : payloads) Decode(payload, false);
+        if (Decode({}, true, true) == tVcResult::Ok) {  // only filler was lost
+            ASSERT_EQ(Difference(*coding.ctx), "") << "seed " << seed;
+        } else {
+            ++held_back;
+        }
+    }
+    EXPECT_GT(held_back, 20);
+}
+
 // Without a restart damaged pictures are shown as well as they can be, and none waits for a later
 // one. Only behind a lost key picture there may be none until the next.
 TEST_F(VcDecoder, KeepsPaceThroughLossesWhenItsStateIsKept) {

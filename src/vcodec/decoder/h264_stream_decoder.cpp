@@ -74,10 +74,8 @@ tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
         const auto rest = input.data.subspan(result.consumed);
         const size_t taken = assembler_.Append(rest, input.ends_picture);
         result.consumed += taken;
-        if (taken > 0) {
-            if (input.time != kVcNoTime) origin_.time = input.time;
-            origin_.after_loss |= input.after_loss;
-        }
+        if (taken > 0 && input.time != kVcNoTime) origin_.time = input.time;
+        origin_.after_loss |= input.after_loss;  // also when what was lost is the picture's end
         if (!assembler_.IsComplete()) break;
         const tOutcome outcome = DecodePicture();
         assembler_.StartNext();
