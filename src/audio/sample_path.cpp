@@ -138,25 +138,6 @@ void tSamplePath::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t>
     TellHook(ZEL_HOOK_PLAYED, all, playbackRate_);
 }
 
-// The devices have lost count of what was played when.
-void tSamplePath::OnOutOfSync() {
-    const tLockGuard processing(mixer_.ProcessingLock());
-    if (bypass_ || processor_->GetMode() == SlvMode::HeadsetTransparent) {
-        log_.Print(kLogWarnings, "IO is out of synchronization (RefShift = 0) (AEC is disabled)");
-        return;
-    }
-    log_.Print(kLogWarnings, "IO is out of synchronization (RefShift = 0). Soft Reset");
-    const uint32_t now = clock_.TickMs();
-    if (softResets_[nextSoftReset_] && now - softResets_[nextSoftReset_] < kSoftResetWindowMs) {
-        softResets_ = {};
-        nextSoftReset_ = 0;
-        log_.Print(kLogWarnings, "Max Soft Reset count exceeded");
-    }
-    softResets_[nextSoftReset_] = now;
-    nextSoftReset_ = (nextSoftReset_ + 1) % softResets_.size();
-    processor_->ReSynch();
-}
-
 // ---- for readers
 
 void tSamplePath::SignalInputData() {
@@ -204,8 +185,27 @@ bool tSamplePath::RunQuantum() {
     return true;
 }
 
+// The devices have lost count of what was played when.
+void tSamplePath::Resynchronise() {
+    if (bypass_ || processor_->GetMode() == SlvMode::HeadsetTransparent) {
+        log_.Print(kLogWarnings, "IO is out of synchronization (RefShift = 0) (AEC is disabled)");
+        return;
+    }
+    log_.Print(kLogWarnings, "IO is out of synchronization (RefShift = 0). Soft Reset");
+    const uint32_t now = clock_.TickMs();
+    if (softResets_[nextSoftReset_] && now - softResets_[nextSoftReset_] < kSoftResetWindowMs) {
+        softResets_ = {};
+        nextSoftReset_ = 0;
+        log_.Print(kLogWarnings, "Max Soft Reset count exceeded");
+    }
+    softResets_[nextSoftReset_] = now;
+    nextSoftReset_ = (nextSoftReset_ + 1) % softResets_.size();
+    processor_->ReSynch();
+}
+
 void tSamplePath::ProcessBlock(std::span<int16_t> microphone, std::span<const int16_t> reference) {
     if (gainControl_) GainWatch();
+    if (outOfSync_.exchange(false)) Resynchronise();
     if (bypass_) {
         bypassed_ = true;
         return;

@@ -28,7 +28,8 @@ public:
     // From the devices, on the audio thread.
     void OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference);
     void OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference);
-    void OnOutOfSync();
+    // The next reader passes it on: the processor may be at work.
+    void OnOutOfSync() { outOfSync_ = true; }
 
     // For the mixer, under its processing lock.
     size_t ReadProcessed(std::span<int16_t> out, bool* speech);
@@ -86,6 +87,7 @@ private:
     bool RunQuantum();
     void SetConverters();
     void ProcessBlock(std::span<int16_t> microphone, std::span<const int16_t> reference);
+    void Resynchronise();
     void GainWatch();
     void CheckMicGain(uint16_t gain);
     void CheckSpeakerGain(uint16_t gain);
@@ -120,6 +122,7 @@ private:
     uint16_t knownSpeakerGain_ = 0;
     uint32_t lastGainCheck_ = 0;
 
+    std::atomic<bool> outOfSync_{false};
     std::array<uint32_t, 10> softResets_{};  // ticks
     size_t nextSoftReset_ = 0;
 };

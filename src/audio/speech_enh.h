@@ -21,8 +21,8 @@
 // callback.
 //
 // Locks: control, held by whoever starts or stops the devices, then state, for settings, then the
-// mixer's, the processing and the audio lock, for whatever sounds. What runs on the audio thread
-// takes only the last two, what runs inside the processor only the last.
+// mixer's, the processing and the audio lock, for whatever sounds. What runs on the audio thread or
+// inside the processor waits only for the last.
 class tSpeechEnh final : private tiAudioInterfaceSink, private tiMixerHost {
 public:
     // `events` gets device events (records beginning with a tNotification); `timers` and `messages`

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <thread>
 #include <vector>
 
 #include "audio/high_pass_filter.h"
@@ -148,6 +149,32 @@ TEST_F(SamplePathTest, ARunningCallAllocatesNothing) {
     Run(2000, input);
     EXPECT_EQ(allocations.Count(), 0u);
     mixer.Cleanup();
+}
+
+// The reader's thread is busy with the processor for as long as its hook lasts.
+TEST_F(SamplePathTest, TheDevicesNeverWaitForTheProcessor) {
+    struct {
+        Event entered{Event::Reset::Manual}, passed{Event::Reset::Manual};
+        bool waited = false;
+    } seen;
+    const auto stay = [](const tAudioHookBlock* block) {
+        auto& events = *static_cast<decltype(seen)*>(block->context);
+        events.entered.Set();
+        events.waited = !events.passed.Wait(2000);
+    };
+    path.GetHook(ZEL_HOOK_PROCESSED)->AddSink(stay, &seen, 0);
+    tExtendedInput* const input = mixer.RegisterInputChannel(kChannelInput, {});
+    Run(100);
+    std::thread reader([&] {
+        std::array<int16_t, 160> quantum;
+        input->Read(quantum);
+    });
+    EXPECT_TRUE(seen.entered.Wait(2000));
+    path.OnOutOfSync();
+    Run(100);
+    seen.passed.Set();
+    reader.join();
+    EXPECT_FALSE(seen.waited);
 }
 
 TEST_F(SamplePathTest, WithoutAReaderTheOldestSoundStays) {
