@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <thread>
 
 #include "mixer_fixture.h"
@@ -58,6 +59,26 @@ TEST_F(MixerTest, TwoPlayersAddSoftlyAndOneIsLeftAlone) {
     other->DeleteOutput();
     Step(10);
     EXPECT_EQ(speaker.back(), 10000);
+}
+
+// Two who talk by turns, digitally silent in between: neither makes the other louder or softer.
+TEST_F(MixerTest, AVoiceStaysAsLoudWhileAnotherFallsSilent) {
+    struct Pausing final : tiAudioSampleReader {
+        int step = 0;
+        uint32_t GetAudio(std::span<int16_t> out, uint32_t&) override {
+            std::ranges::fill(out, static_cast<int16_t>(step++ / 20 % 2));
+            return static_cast<uint32_t>(out.size());
+        }
+        void OnOutputDeleted() override {}
+    } pausing;
+    AddOutput(kParticipantOutput, Tone(0, 16000));
+    tiExtendedOutput* const other = AddOutput(kParticipantOutput, pausing);
+    Step(10);
+    speaker.clear();
+    Step(100);
+    const auto [low, high] = std::ranges::minmax(speaker);
+    EXPECT_LE(high - low, 1);
+    other->DeleteOutput();
 }
 
 TEST_F(MixerTest, FullScaleNeverWraps) {

@@ -100,6 +100,7 @@ struct tMixGraph::tMixSinkNode {
     uint32_t rate = 0;
     std::vector<tMixLink> links;  // ordered by source, so that equal sinks list them alike
     std::vector<tLiveLink> live;
+    size_t sources = 0;  // of this step, with those that are silent now
     uint64_t signature = 0;
     tAudioBlockRef block;
 };
@@ -321,27 +322,25 @@ void tMixGraph::MixSinks(const tMixTime& time) {
 
 void tMixGraph::MixSink(tMixSinkNode& sink, const tMixTime& time) {
     CollectLinks(sink);
-    switch (sink.live.size()) {
-        case 0:
-            sink.block = Silence(sink.rate, time);
-            break;
-        case 1:
-            sink.block = MixOne(sink.live.front(), sink.rate, time);
-            break;
-        default:
-            sink.block = MixGroup(sink, time);
-            break;
-    }
+    if (sink.live.empty())
+        sink.block = Silence(sink.rate, time);
+    else if (sink.sources == 1)
+        sink.block = MixOne(sink.live.front(), sink.rate, time);
+    else
+        sink.block = MixGroup(sink, time);  // also for one: the limiter must not come and go
     if (sink.block) sink.endpoint->Push(time, sink.block);
 }
 
 void tMixGraph::CollectLinks(tMixSinkNode& sink) {
     sink.live.clear();
+    sink.sources = 0;
     sink.signature = 0;
     bool dying = false;
     for (tMixLink& link : sink.links) {
         dying |= link.state == LinkState::Dying;
-        if (link.state == LinkState::Muted || !link.source->block) continue;
+        if (link.state == LinkState::Muted || !IsLive(*link.source, sink)) continue;
+        ++sink.sources;
+        if (!link.source->block) continue;
         if (sink.live.size() == kMaxLiveLinks) continue;
         tLiveLink live{link.source, link.state, link.gain, link.rampStart};
         if (live.IsRamp()) live.gain = link.ResolveGain();
