@@ -44,7 +44,7 @@ tJitterBuffer::Answer tJitterBuffer::Insert(tPooledPacket& packet, uint32_t now)
 
 tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t now,
                                                  bool rebuilt) {
-    if (IsTimestampJump(Timestamp(*packet))) {
+    if (IsTimestampJump(Timestamp(*packet), now)) {
         if (rebuilt) return Answer::Refused;
         if (++timestampJumps_ >= kJumpsOfNewStream) return Answer::NewStream;
         ++counters_.rejected;
@@ -76,10 +76,13 @@ tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t
     return Answer::Taken;
 }
 
-bool tJitterBuffer::IsTimestampJump(uint32_t timestamp) {
+bool tJitterBuffer::IsTimestampJump(uint32_t timestamp, uint32_t now) {
     if (!lastTimestamp_) return false;
     const int32_t delta = int32_t(timestamp - *lastTimestamp_);
-    if (delta >= -kMaxTimestampJump && delta <= kMaxTimestampJump) return false;
+    const auto isSmall = [](int32_t d) { return d >= -kMaxTimestampJump && d <= kMaxTimestampJump; };
+    // After a pause the time that has passed explains it.
+    const uint32_t pause = now - lastAcceptTime_;
+    if (isSmall(delta) || isSmall(int32_t(uint32_t(delta) - pause))) return false;
     if (timestampJumps_ + 1 == kJumpsOfNewStream)
         LogPrintfSafe(log_, kLogWarnings,
                       "Participant %u: Too big timestamp delta (%d ms). Reinitialize",

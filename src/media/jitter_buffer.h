@@ -74,7 +74,7 @@ private:
     static constexpr uint32_t kParityTicks = 24000;
 
     Answer InsertMedia(tPooledPacket& packet, uint32_t now, bool rebuilt);
-    bool IsTimestampJump(uint32_t timestamp);
+    bool IsTimestampJump(uint32_t timestamp, uint32_t now);
     Answer JudgeFarSequence(uint16_t sequence);
     bool InsertLate(tPooledPacket& packet, bool rebuilt);
     int16_t Ahead(uint16_t sequence) const { return int16_t(sequence - lastPlayed_); }

@@ -3,6 +3,12 @@
 #include "base/big_endian.h"
 #include "zelaudiolib.h"
 
+namespace {
+
+constexpr uint32_t kOvertakenMs = 2000;
+
+}  // namespace
+
 bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t rtpTimestamp,
                                     uint32_t nowMs) {
     if (payload.size() < 4) return false;
@@ -10,8 +16,9 @@ bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t r
     const bool end = payload[1] & 0x80;
     const uint16_t duration = ReadBig16(&payload[2]);
 
-    const bool late = event_ != kNoEvent && static_cast<int32_t>(timestamp_ - rtpTimestamp) > 0;
-    if (late) return true;
+    // Packets of an older key that were overtaken. Later on it is the sender's clock that began anew.
+    const bool isOlder = event_ != kNoEvent && static_cast<int32_t>(timestamp_ - rtpTimestamp) > 0;
+    if (isOlder && nowMs - firstPacketMs_ < kOvertakenMs) return true;
     if (event == event_ && rtpTimestamp == timestamp_) {
         if (active_) Continue(duration, end);  // otherwise one more copy of an end packet
         return true;

@@ -64,6 +64,14 @@ TEST_F(EventReceiver, TellsEachKeyOnceHoweverItsPacketsArrive) {
     EXPECT_EQ(heard_, (HeardKeys{{5, 1}, {5, 2}, {7, 3}, {8, 1}, {8, 2}, {8, 1}}));
 }
 
+// As senders do after a hold.
+TEST_F(EventReceiver, HearsKeysAlsoWhenTheSendersClockBeginsAnew) {
+    Receive(5, true, 800, 5000000);
+    now_ += 10000;
+    Receive(6, true, 800, 160);
+    EXPECT_EQ(heard_, (HeardKeys{{5, 3}, {6, 3}}));
+}
+
 TEST_F(EventReceiver, EndsAKeyWhosePacketsStop) {
     Receive(5, false, 800, 0xFFFFFFF0);
     now_ += 1099;

@@ -101,4 +101,18 @@ TEST_F(MediaLoop, SpeechKeepsItsLevelThroughLosses) {
     }
 }
 
+// Longer than a sender's clock may jump, and shorter than the sound that is made up meanwhile.
+TEST_F(MediaLoop, TheFirstWordsAfterAPauseAreHeard) {
+    Use(CT_G729);
+    encoder_.SetParams({.grouping = 6});
+    Run(1000, 8000);
+    encoder_.SetParams({.mute = true});
+    Run(3000, 8000);
+    encoder_.SetParams({.mute = false});
+    Run(500, 8000);
+    tParticipantStatistics heard;
+    decoder_.GetStatistics(kPeer, heard);
+    EXPECT_EQ(heard.packets.rejected, 0u);
+}
+
 }  // namespace
