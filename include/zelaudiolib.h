@@ -167,7 +167,8 @@ ZEL_API uint32_t ZelaudioSetLvl(uint32_t level);
 
 /* The folder of the log files, at first the program's own; works without the engine. NULL: the
  * current directory, also after ZelExit. A path of 511 characters or more: 1, and it is the current
- * directory too. */
+ * directory too. Files that are open stay where they are; only VideoEngine.log goes on in the new
+ * folder, or ends with 1 when it can't. */
 ZEL_API uint32_t zelGetLogPath(char* buffer, uint32_t size);
 ZEL_API uint32_t zelSetLogPath(const char* path);
 
@@ -761,8 +762,8 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 ZEL_API uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder);
 ZEL_API uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder);
 
-/* The payload type by which a codec's packets are recognised. Knows the built-in names only; give a
- * codec of your own its payload type by ZelaudioSetEncoderParams, on both ends. */
+/* The payload type by which a codec's packets are recognised. For sound, only the built-in names are
+ * known here; give a codec of your own its payload type by ZelaudioSetEncoderParams, on both ends. */
 ZEL_API uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec,
                                            uint8_t* payload_type);
 ZEL_API uint32_t ZelVideoGetDecoderPayload(uint32_t channel, const char* codec,
@@ -1271,7 +1272,8 @@ typedef void (*tZelInputCallback)(void* context, tZelPicture* picture);
 ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
                                                  void* context);
 
-/* Runs the camera without a channel. 27: it runs already. */
+/* Runs the camera without a channel. 27: it runs already. Off stops it for everybody, channels and
+ * preview too, until it is on again. */
 ZEL_API uint32_t ZelVideoSetCaptureState(uint32_t on);
 /* How many listen to the camera: channels, the preview. */
 ZEL_API uint32_t ZelVideoGetCaptureState(uint32_t* listeners);
@@ -1381,7 +1383,8 @@ typedef struct tZelVideoHookFrame {
 } tZelVideoHookFrame;
 
 /* Data callback: one picture on its way, valid during the call. Decoded pictures are I420 and come
- * when they are to be shown, also without a render target. */
+ * when they are to be shown, also without a render target; one that asks for a size gives it to them
+ * too. */
 typedef void (*tZelVideoHookCallback)(const tZelVideoHookFrame* frame);
 
 /* The camera's pictures (the channel doesn't matter), or those of a channel's participants. When
@@ -1415,7 +1418,8 @@ enum {
 };
 
 /* How a channel encodes video. key_interval and the fec fields are always taken: read the record,
- * change it and set it. */
+ * change it and set it. But clear the size that you read: one that was set stays, whatever size the
+ * camera has later. */
 typedef struct tZelVideoEncoder {
     const char* codec;     /* NULL: as it is */
     uint32_t payload_type; /* this and the next two: 0 leaves them as they are */
@@ -1471,8 +1475,8 @@ typedef struct tZelVideoEncodeRequest {
     tZelVideoPacketFunction packet;   /* call it for each payload, in order, before you return */
     void* cookie;                     /* its first argument */
     uint32_t maximum_size;            /* of a payload */
-    const tZelVideoEncoder* settings; /* NULL: unchanged since the last call; a size of 0 in it: the
-                                       * size of `image` */
+    const tZelVideoEncoder* settings; /* NULL: unchanged since the last call. 0 in it: never set; for
+                                       * the size, that of `image` */
     const tZelPicture* image;         /* NULL: unchanged since the last call; its planes are NULL */
 } tZelVideoEncodeRequest;
 
@@ -1485,7 +1489,8 @@ typedef struct tZelVideoDecodeRequest {
 } tZelVideoDecodeRequest;
 
 /* A video codec of your own. Data callbacks. Encode or decode may be NULL. Set the payload type
- * with ZelVideoSetEncoderParams at both ends: registering doesn't.
+ * with ZelVideoSetEncoderParams at both ends, or with ZelVideoSetDecoderPayload where it only
+ * decodes: registering doesn't.
  *
  * One context serves all encoders and decoders. `instance` tells them apart: each participant's
  * decoder has its own number, and so has each encoder; a new one comes when the pictures of the
@@ -1503,7 +1508,8 @@ typedef struct tZelVideoCodec {
 /* Copies the record. The channel must not be started. A codec of the same name is replaced. */
 ZEL_API uint32_t ZelVideoRegisterCodec(uint32_t channel, const tZelVideoCodec* codec,
                                        uintptr_t reserved);
-/* The record as it was registered goes to `codec`, which may be NULL. */
+/* The record as it was registered goes to `codec`, which may be NULL. A channel that sent with it has
+ * no codec until you choose another. */
 ZEL_API uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZelVideoCodec* codec);
 
 /* ---- Video: several participants in one window ---- */

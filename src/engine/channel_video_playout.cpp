@@ -99,7 +99,7 @@ uint32_t tChannelVideo::SetDecodeSettings(uint32_t participant,
 uint32_t tChannelVideo::GetDecodeSettings(uint32_t participant, tZelDecodeSettings& settings) {
     if (participant == 0) {
         const tLockGuard guard(channel_.GetLock());
-        settings.flags = decodeSettings_.flags & settings.mask;
+        settings = decodeSettings_;
         return ZEL_OK;
     }
     const auto found = decoder_->GetParticipant(participant);

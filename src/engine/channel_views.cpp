@@ -90,13 +90,13 @@ uint32_t tChannelViews::SetTarget(uint32_t participant, const tVideoRenderParams
 
 uint32_t tChannelViews::Show(View& view, const tVideoRenderParams* params) {
     if (!params || view.targetType != params->type) view.target.reset();
-    if (!params) return ZEL_OK;
     // The decoder makes them in the size that is shown.
     tVideoParticipantParams wanted;
-    const bool sized = params->width != 0 && params->height != 0;
+    const bool sized = params && params->width != 0 && params->height != 0;
     wanted.format = sized ? MakeImageFormat(kI420, params->width, params->height)
                           : tImageFormat{0, 0, kI420, {}};
     if (!view.participant->SetParams(wanted)) return ZEL_FAILED;
+    if (!params) return ZEL_OK;
 
     if (!view.target) view.target = CreateRenderSink(params->type, pool_, EngineEvents());
     view.targetType = params->type;

@@ -1,6 +1,7 @@
 // The engine as a whole: life, logs, notifications, processor load.
 #include "engine/export_frame.h"
 #include "perf/perf_monitor.h"
+#include "video/video_log.h"
 
 uint32_t ZelInit() {
     return Guarded([] { return tMediaEngine::Init(); });
@@ -35,7 +36,10 @@ uint32_t zelGetLogPath(char* buffer, uint32_t size) {
 }
 
 uint32_t zelSetLogPath(const char* path) {
-    return Guarded([&] { return SetLogFolder(path) ? ZEL_OK : ZEL_FAILED; });
+    return Guarded([&] {
+        const bool isSet = SetLogFolder(path);
+        return MoveVideoLog() && isSet ? ZEL_OK : ZEL_FAILED;
+    });
 }
 
 uint32_t zelGetSampleTrace(uint8_t* on) {

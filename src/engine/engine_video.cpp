@@ -261,13 +261,19 @@ uint32_t tEngineVideo::SetCaptureFrameRate(float rate, uint32_t owner) {
 }
 
 uint32_t tEngineVideo::SetPreferredCaptureSize(const tZelSize* size, uint32_t owner) {
-    const uint32_t result = WithCapture([&](tCaptureImpl& capture) {
+    tZelSize before{};
+    uint32_t result = WithCapture([&](tCaptureImpl& capture) {
         if (owner != owner_) return ZEL_NOT_ALLOWED;
         if (!capture.IsOpened()) return ZEL_FAILED;
-        preferred_ = size ? *size : tZelSize{};
+        before = std::exchange(preferred_, size ? *size : tZelSize{});
         return ZEL_OK;
     });
-    return result == ZEL_OK ? ApplyCaptureFormat() : result;
+    if (result != ZEL_OK) return result;
+    result = ApplyCaptureFormat();
+    if (result == ZEL_OK) return result;
+    const tLockGuard guard(lock_);
+    preferred_ = before;  // else every camera would be asked for it from now on
+    return result;
 }
 
 uint32_t tEngineVideo::ApplyCaptureFormat() {

@@ -23,7 +23,7 @@ int64_t ProcessorCount() {
 }  // namespace
 
 int64_t GetPerfCounter() {
-    return Read(CLOCK_MONOTONIC);
+    return Read(CLOCK_MONOTONIC) / ProcessorCount();
 }
 int64_t GetThreadCpuTicks() {
     return Read(CLOCK_THREAD_CPUTIME_ID) / ProcessorCount();

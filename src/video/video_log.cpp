@@ -32,6 +32,14 @@ bool SetVideoLogLevel(uint32_t level) {
     return true;
 }
 
+bool MoveVideoLog() {
+    const tLockGuard guard(video.lock);
+    const std::shared_ptr<tLog> log = video.log.lock();
+    if (!log || video.level == kLogNone) return true;
+    log->SetLevel(kLogNone);
+    return log->SetLevel(video.level);
+}
+
 uint32_t GetVideoLogLevel() {
     const tLockGuard guard(video.lock);
     return video.level;

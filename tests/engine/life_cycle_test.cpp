@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/media_engine.h"
+#include "support/temporary_folder.h"
 #include "zelaudiolib.h"
 
 namespace {
@@ -85,6 +86,16 @@ TEST_F(LifeCycle, LogsWhereAndAsMuchAsItWasTold) {
         << log;
     EXPECT_NE(log.find("\r\nLogging FULL Restarted To ERRORS.\r\n"), std::string::npos) << log;
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(LifeCycle, TheLogOfPicturesFollowsTheFolder) {
+    const TemporaryFolder first, second;
+    ASSERT_EQ(zelSetLogPath(first.Path().c_str()), 0u);
+    ASSERT_EQ(ZelaudioSetLvl(3), 0u);
+    ASSERT_EQ(ZelInit(), 0u);
+    ASSERT_EQ(zelSetLogPath(second.Path().c_str()), 0u);
+    EXPECT_TRUE(std::filesystem::exists(second / "VideoEngine.log"));
+    EXPECT_EQ(zelSetLogPath((second / "missing").c_str()), 1u);
 }
 
 // An export in a callback must never wait for what waits for the callback.

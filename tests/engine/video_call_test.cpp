@@ -211,6 +211,15 @@ TEST_F(BuiltInCall, FollowsANewSizeOnBothSides) {
     target.height = 144;
     ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, screen_.Get().participant, &target), 0u);
     EXPECT_TRUE(WaitFor([&] { return screen_.Get().width == 176; }, 3000));
+
+    // Who still watches gets them whole again.
+    const uint32_t participant = screen_.Get().participant;
+    ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, participant, nullptr), 0u);
+    tZelVideoStatistics statistics{};
+    EXPECT_TRUE(WaitFor([&] {
+        return ZelVideoGetIncomingStatistics(b_.channel, participant, &statistics) == 0 &&
+               statistics.width == 640;
+    }));
 }
 
 TEST_F(BuiltInCall, ShowsSomebodyWhoJoinsLateAPictureWithinASecond) {
@@ -575,6 +584,10 @@ TEST_F(Cameras, TellOfTheirSizesAndRates) {
     float fastest = 0;
     EXPECT_EQ(ZelVideoEnumFrameRate(&size, 0, &fastest), 0u);
     EXPECT_NEAR(fastest, 60, 0.1);
+
+    size = {100'000, 100'000};
+    EXPECT_EQ(ZelVideoSetCaptureFrameSize(&size), 1u);
+    EXPECT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u) << "what was refused is forgotten";
 }
 
 TEST_F(Cameras, ObeyOneChannelAtATime) {
