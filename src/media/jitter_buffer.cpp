@@ -79,7 +79,9 @@ tJitterBuffer::Answer tJitterBuffer::InsertMedia(tPooledPacket& packet, uint32_t
 bool tJitterBuffer::IsTimestampJump(uint32_t timestamp, uint32_t now) {
     if (!lastTimestamp_) return false;
     const int32_t delta = int32_t(timestamp - *lastTimestamp_);
-    const auto isSmall = [](int32_t d) { return d >= -kMaxTimestampJump && d <= kMaxTimestampJump; };
+    const auto isSmall = [](int32_t d) {
+        return d >= -kMaxTimestampJump && d <= kMaxTimestampJump;
+    };
     // After a pause the time that has passed explains it.
     const uint32_t pause = now - lastAcceptTime_;
     if (isSmall(delta) || isSmall(int32_t(uint32_t(delta) - pause))) return false;

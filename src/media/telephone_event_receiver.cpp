@@ -16,7 +16,8 @@ bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t r
     const bool end = payload[1] & 0x80;
     const uint16_t duration = ReadBig16(&payload[2]);
 
-    // Packets of an older key that were overtaken. Later on it is the sender's clock that began anew.
+    // Packets of an older key that were overtaken. Later on it is the sender's clock that began
+    // anew.
     const bool isOlder = event_ != kNoEvent && static_cast<int32_t>(timestamp_ - rtpTimestamp) > 0;
     if (isOlder && nowMs - firstPacketMs_ < kOvertakenMs) return true;
     if (event == event_ && rtpTimestamp == timestamp_) {

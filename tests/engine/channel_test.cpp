@@ -5,6 +5,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <span>
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
@@ -363,6 +364,33 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     uint8_t muted = 1;
     EXPECT_EQ(ZelaudioGetMute(end.channel, &muted), 0u);
     EXPECT_EQ(muted, 0);
+}
+
+TEST_F(Channels, SendNothingThatWasSaidBeforeTheyStarted) {
+    WireEnd earlier, later;
+    ASSERT_EQ(earlier.Start(), 0u);
+    uint16_t level = 0;
+    EXPECT_TRUE(WaitFor([&] { return ZelaudioGetMicLevel(&level) == 0 && level > 1000; }));
+    Sleep(250);
+    ASSERT_EQ(ZelaudioStopChannel(earlier.channel), 0u);
+
+    tAudioParams silence{};
+    silence.mask = ZEL_AUDIO_MIX_MIC_MUTE;
+    silence.mix_mic_mute = 1;
+    ASSERT_EQ(ZelaudioSetAudioParams(&silence), 0u);
+    struct {
+        std::atomic<int> blocks{0}, loud{0};
+    } sent;
+    const auto listen = [](const tAudioHookBlock* block) {
+        auto& all = *static_cast<decltype(sent)*>(block->context);
+        const std::span samples(static_cast<const int16_t*>(block->samples), block->count);
+        all.loud += std::ranges::max(samples) > 100;
+        ++all.blocks;
+    };
+    ASSERT_EQ(ZelaudioAudioDataHook_Register(later.channel, ZEL_HOOK_SENT, listen, &sent, 0), 0u);
+    ASSERT_EQ(later.Start(), 0u);
+    EXPECT_TRUE(WaitFor([&] { return sent.blocks > 5; }));
+    EXPECT_LE(sent.loud, 1) << "the echo canceller holds 8 ms";
 }
 
 struct Keys {
