@@ -242,7 +242,8 @@ typedef struct tSolvaneSettings {
     /* What is done against the echo that the filter leaves. 3: little, so both ends are heard while
      * both speak; the usual one, and the answer when cancellation is off. 2: much, at each
      * frequency where there may be some. 1: only one end is heard at a time. 0: always the
-     * strongest noise suppression, in place of such switching. 16: as set by a config block. */
+     * strongest noise suppression, in place of such switching. 16: the engine chose it for a
+     * telephone that needs its own. */
     uint32_t mode;
     uint32_t echo_path; /* 0 short, 1 long */
     uint32_t rate;      /* ZEL_RATE_... that the processor works at */
@@ -257,7 +258,8 @@ ZEL_API uint32_t ZelaudioGetSolvaneParams(tSolvaneSettings* settings);
 /* 5: a value that doesn't exist, or mode 16 without being in it. */
 ZEL_API uint32_t ZelaudioSetSolvaneParams(const tSolvaneSettings* settings);
 /* A block of tuning data for one type of device, such as the set-up wizard's result, and back to the
- * built-in tuning. */
+ * built-in tuning, as after a change of device. Meanwhile the mode reads 3, and the gains in the
+ * block are the highest that can be set: set them too. */
 ZEL_API uint32_t ZelaudioSetSolvaneConfigBlock(const void* block, uint32_t size);
 ZEL_API uint32_t ZelaudioClearSolvaneConfigBlock(void);
 
@@ -278,8 +280,9 @@ ZEL_API uint32_t ZelaudioEnumOutputDevices(uint32_t index, char* name, uint32_t 
                                            uint32_t* length);
 ZEL_API uint32_t ZelaudioGetInputDevice(char* name, uint32_t size, uint32_t* length);
 ZEL_API uint32_t ZelaudioGetOutputDevice(char* name, uint32_t size, uint32_t* length);
-/* Also during a call. 1: the device can't be opened. With a name that no device has, the system's
- * default device is used until such a device comes, and the answer is 0. */
+/* Also during a call; "" stands for the default device. 1: the device can't be opened. With a name
+ * that no device has, the answer is 0 and the default device is chosen. So it is when the chosen
+ * device vanishes: choose it again when it is back. */
 ZEL_API uint32_t ZelaudioSetInputDevice(const char* name);
 ZEL_API uint32_t ZelaudioSetOutputDevice(const char* name);
 
@@ -1103,7 +1106,7 @@ typedef struct tZelPlayer {
     uint32_t rate; /* ZEL_RATE_...; without it 16000 Hz, or what the WAVE file says */
     float gain;    /* a factor: 1, as without it, changes nothing */
     uint8_t paused;
-    uint8_t speaker; /* also heard in the own speaker */
+    uint8_t speaker; /* also heard in the own speaker; without it only with ZEL_TARGET_OWN */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
     uint8_t mute_mic; /* the microphone is silent while it plays */
@@ -1152,8 +1155,8 @@ typedef struct tZelRecorder {
     uint32_t mask; /* ZEL_RECORDER_... */
     uint32_t rate; /* ZEL_RATE_...; without it 16000 Hz */
     uint8_t paused;
-    uint8_t mic;     /* records the own microphone too; always with ZEL_TARGET_OWN. It is open only
-                      * while a channel runs: until then nothing is recorded */
+    uint8_t mic;     /* records the own microphone too; without it only with ZEL_TARGET_OWN. It is
+                      * open only while a channel runs: until then nothing is recorded */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
     uint32_t sink; /* ZEL_STREAM_..., required */
