@@ -35,16 +35,17 @@ std::optional<tPictureView> MjpegFile::Next(uint64_t) {
 bool MjpegFile::ReadPicture() {
     jpeg_.clear();
     if (ReadMarker() != kBegin) return false;
-    while (jpeg_.size() < kLargestPicture) {
+    for (;;) {
         const int marker = ReadMarker();
         if (marker < 0) return false;
         if (marker == kEnd) return true;
         if (!ReadSegment(marker)) return false;
     }
-    return false;
 }
 
+// -1 at the end, and when this can't be a picture any more.
 int MjpegFile::ReadByte() {
+    if (jpeg_.size() == kLargestPicture) return -1;
     const int byte = file_.rdbuf()->sbumpc();
     if (byte >= 0) jpeg_.push_back(static_cast<uint8_t>(byte));
     return byte;

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr uint32_t kLargest = 8192;  // width and height
+constexpr size_t kLongestLine = 1024;
 constexpr uint32_t kWaveLength = 256;
 constexpr uint8_t kBlack = 16, kWhite = 235;
 
@@ -41,7 +42,7 @@ std::optional<CameraMode> ParseMode(const std::string& line) {
 
 PatternFile::PatternFile(const std::string& path) {
     std::ifstream file(path);
-    for (std::string line; std::getline(file, line);) {
+    for (char line[kLongestLine]; file.getline(line, sizeof line);) {
         if (const auto mode = ParseMode(line)) modes_.push_back(*mode);
     }
 }

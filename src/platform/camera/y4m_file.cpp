@@ -6,13 +6,15 @@
 namespace {
 
 constexpr uint32_t kLargest = 16384;  // width and height
+constexpr size_t kLongestHeader = 1024;
 
 }  // namespace
 
 Y4mFile::Y4mFile(const std::string& path) : file_(path, std::ios::binary) {
-    std::string header, word;
-    std::getline(file_, header);
+    char header[kLongestHeader];
+    file_.getline(header, sizeof header);
     std::istringstream words(header);
+    std::string word;
     words >> word;
     if (word != "YUV4MPEG2") return;
 
@@ -44,8 +46,8 @@ std::optional<tPictureView> Y4mFile::Next(uint64_t) {
 }
 
 bool Y4mFile::ReadPicture() {
-    std::string header;
-    return std::getline(file_, header) && header.starts_with("FRAME") &&
+    char header[kLongestHeader];
+    return file_.getline(header, sizeof header) && std::string_view(header).starts_with("FRAME") &&
            file_.read(reinterpret_cast<char*>(image_.pixels.get()),
                       GetImageBufferSize(kI420, image_.width, image_.height, 1));
 }
