@@ -37,14 +37,6 @@ h264e_rc_mode RcMode(tVcRcMode mode) {
     }
 }
 
-void TakeCoderFlags(const tVcCodecContext& context, h264e_params& params) {
-    params.deblocking = context.settings.options & kVcOptionDeblocking;
-    params.intra4x4_enabled = context.settings.options & kVcOptionIntra4x4;
-    params.partitions_enabled = context.settings.options & kVcOptionPartitions;
-    params.subpel_enabled = context.settings.options & kVcOptionSubpel;
-    params.grey_chroma = context.settings.options & kVcOptionLumaOnly;
-}
-
 int h264_encode_init(tVcCodecContext& context) {
     auto owner = std::make_unique<tH264Encoder>();
     tH264Encoder& encoder = *owner;
@@ -191,15 +183,15 @@ int h264_set_slice_groups(tVcCodecContext& context) {
     return context.priv_data ? Configure(context, change) : 0;
 }
 
-int h264_set_coder_flags(tVcCodecContext& context) {
-    if (!context.priv_data) return 0;
-    return Configure(context, [&](h264e_params& params) { TakeCoderFlags(context, params); });
-}
-
 int h264_set_coder_flags_and_speed(tVcCodecContext& context) {
     if (!context.priv_data) return 0;
     return Configure(context, [&](h264e_params& params) {
-        TakeCoderFlags(context, params);
+        const uint32_t options = context.settings.options;
+        params.deblocking = options & kVcOptionDeblocking;
+        params.intra4x4_enabled = options & kVcOptionIntra4x4;
+        params.partitions_enabled = options & kVcOptionPartitions;
+        params.subpel_enabled = options & kVcOptionSubpel;
+        params.grey_chroma = options & kVcOptionLumaOnly;
         constexpr int32_t kEffort[4] = {1, 0, -1, -2};
         if (context.params.speed_level < 0 || context.params.speed_level > 3) return;
         params.neighbour_candidates = context.params.speed_level < 3;

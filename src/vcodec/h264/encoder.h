@@ -23,7 +23,6 @@ const h264e_context* h264_get_context(const tVcCodecContext& context);
 // next picture. 0, or -1 when it refuses them; they then have no effect. A closed encoder takes
 // everything when it is opened.
 int h264_set_slice_groups(tVcCodecContext& context);
-int h264_set_coder_flags(tVcCodecContext& context);
 int h264_set_coder_flags_and_speed(tVcCodecContext& context);
 // These answer -1 for a closed encoder.
 int h264_set_ratecontrol(tVcCodecContext& context);

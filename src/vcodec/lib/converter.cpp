@@ -153,10 +153,6 @@ private:
 tVcConverter::tVcConverter() = default;
 tVcConverter::~tVcConverter() = default;
 
-void tVcConverter::Release() {
-    steps_.clear();
-}
-
 bool tVcConverter::Init(const tSide& destination, const tSide& source,
                         const int32_t (*destination_linesize)[3]) {
     // Only Yuv420p is scaled: whatever else comes or goes is converted before or after.

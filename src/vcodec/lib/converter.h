@@ -22,7 +22,6 @@ public:
     // or no gaps.
     bool Init(const tSide& destination, const tSide& source,
               const int32_t (*destination_linesize)[3] = nullptr);
-    void Release();
 
     // The result lies in the converter's own memory until the next call of Run or Init. Null when
     // the converter is empty or the source has no samples.
