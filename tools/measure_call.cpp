@@ -179,9 +179,9 @@ void ReadWhatWasSeen(const std::string& output, uint32_t from, uint32_t to, tSee
         if (kind == "picture") {
             uint32_t at = 0, age = 0;
             lines >> at >> age;
-            if (at - age - from >= to - from) continue;
-            seen.delays.push_back(age);
-            seen.freeze = std::max(seen.freeze, at - std::exchange(last, at));
+            const uint32_t gap = at - std::exchange(last, at);
+            if (at - from < to - from) seen.freeze = std::max(seen.freeze, gap);
+            if (at - age - from < to - from) seen.delays.push_back(age);
         } else {
             uint32_t heard = 0, lost = 0, collapsed = 0;
             double delay = 0;
@@ -192,6 +192,7 @@ void ReadWhatWasSeen(const std::string& output, uint32_t from, uint32_t to, tSee
             seen.soundDelay = std::max(seen.soundDelay, delay);
         }
     }
+    if (last - from < to - from) seen.freeze = std::max(seen.freeze, to - last);
 }
 
 tSeen Measure(const tCase& line, uint32_t seconds, bool pictures) {

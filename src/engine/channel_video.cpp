@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr uint32_t kDecodeStepMs = 20;
 constexpr uint32_t kKeyRequestMs = 300;
 constexpr uint32_t kSyncMs = 100;
 
@@ -185,10 +184,12 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
     SetThreadPriority(ThreadPriority::AboveNormal);
     uint32_t lastRequest = Clock::System().TickMs();
     uint32_t lastSync = lastRequest;
-    while (!stop.Wait(kDecodeStepMs)) {
+    uint32_t pause = 0;
+    while (WaitAny({&stop, &decoder_->GetPacketEvent()}, pause) != 1) {
+        pause = tParticipantSink::kLongestPause;
         views_.Update();
         if (channel_.IsHeld()) continue;
-        decoder_->ProcessDecode();
+        pause = decoder_->ProcessDecode();
         if (formatChanged_.exchange(false)) {
             engine_.NotifyRenders();
             engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_PICTURE_FORMAT, handle_, 0);

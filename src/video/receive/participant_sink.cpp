@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kShortestShow = 10;  // ms
 constexpr int32_t kMostLate = 30;
-constexpr uint32_t kRenderDelayStep = 4;
+constexpr uint32_t kRenderDelayPace = 5;  // ms for each that the delay changes by
 constexpr int32_t kRenderDelayTolerance = 40;
 
 bool IsVideo(const RTP_Packet& packet) {
@@ -37,12 +37,15 @@ bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
     heard_ = true;
     tPooledPacket copy = CopyToPool(context_->packets, packet);
     bool taken = false;
+    bool isNext = false;
     {
         const tLockGuard guard(bufferLock_);
         stats_.CountPacket(context_->clock.TickMs(), packet);
         taken = copy && (packet.isFec ? buffer_.PushParity(std::move(copy))
                                       : buffer_.PushMedia(std::move(copy)));
+        isNext = taken && buffer_.PlaysNext(packet.sequence);
     }
+    if (isNext) context_->nextPacket.Set();
     if (!taken) {
         LogPrintfSafe(context_->log.get(), kLogErrors,
                       "Participant %u: Can't push packet PT=%u; SN=%u; TS=%u; SZ=%u", id_,
@@ -67,12 +70,12 @@ void tParticipantSink::SetIntraRequest(bool wanted) {
                   wanted ? "VPart[%u]: set intra request" : "VPart[%u]: intra request reset", id_);
 }
 
-bool tParticipantSink::ProcessDecode() {
+uint32_t tParticipantSink::ProcessDecode() {
     taken_.clear();
     streamRestarted_ = false;
     {
         const tLockGuard guard(decodeLock_);
-        if (closed_) return false;
+        if (closed_) return context_->clock.TickMs() + kLongestPause;
         FollowRenderDelay();
         NoteBufferEvents();
         DecodeDuePackets();
@@ -80,17 +83,23 @@ bool tParticipantSink::ProcessDecode() {
     AnnounceFirstPicture();
     ReportArrivals();
     RequestPackets();
-    return !taken_.empty();
+    return nextStep_;
 }
 
 void tParticipantSink::FollowRenderDelay() {
-    const uint32_t present = renderDelay_;
-    const auto missing = static_cast<int32_t>(wantedRenderDelay_ - present);
-    if (missing > kRenderDelayTolerance) {
-        renderDelay_ = present + kRenderDelayStep;
-    } else if (missing < -kRenderDelayTolerance) {
-        renderDelay_ = present - std::min(present, kRenderDelayStep);
-    }
+    const uint32_t change = (context_->clock.TickMs() - delayFollowedAt_) / kRenderDelayPace;
+    delayFollowedAt_ += change * kRenderDelayPace;
+    const auto missing = static_cast<int32_t>(wantedRenderDelay_ - renderDelay_);
+    const int32_t excess =
+        missing - std::clamp(missing, -kRenderDelayTolerance, kRenderDelayTolerance);
+    const auto most = static_cast<int32_t>(change);
+    renderDelay_ += static_cast<uint32_t>(std::clamp(excess, -most, most));
+}
+
+// What is overdue waits for a missing packet, and nobody knows when that comes.
+void tParticipantSink::PauseUntil(uint32_t due, uint32_t now) {
+    const auto left = static_cast<int32_t>(due - now);
+    nextStep_ = now + (left > 0 ? std::min<uint32_t>(left, kLongestPause) : kLongestPause);
 }
 
 void tParticipantSink::NoteBufferEvents() {
@@ -145,13 +154,17 @@ void tParticipantSink::RebuildPackets() {
 }
 
 bool tParticipantSink::TakePacket() {
-    uint32_t due = 0;
+    const uint32_t now = context_->clock.TickMs();
+    uint32_t due = now;
     {
         const tLockGuard guard(bufferLock_);
         packet_ = buffer_.Take(due);
         if (buffer_.TakeGivenUp()) RequestIntra();
     }
-    if (!packet_) return false;
+    if (!packet_) {
+        PauseUntil(due, now);
+        return false;
+    }
     timed_ = *packet_;
     timed_.mediaTimestamp = due;
     RTP_Packet& record = taken_.emplace_back(*packet_);
@@ -226,9 +239,12 @@ bool tParticipantSink::ShowPicture() {
     const uint32_t now = context_->clock.TickMs();
     const uint32_t due = pending_->presentation + renderDelay_;
     const auto late = static_cast<int32_t>(now - due);
-    if (late < 0) return false;
     // After a mended hole several are due at once. Nobody would see the first of them.
-    if (now - info_.shownAt < kShortestShow && late < kMostLate) return false;
+    const bool tooSoon = now - info_.shownAt < kShortestShow && late < kMostLate;
+    if (late < 0 || tooSoon) {
+        PauseUntil(late < 0 ? due : info_.shownAt + kShortestShow, now);
+        return false;
+    }
 
     const PendingPicture picture = *std::exchange(pending_, std::nullopt);
     if (const tImageFormat& format = picture.view; format != format_) {

@@ -49,9 +49,10 @@ public:
 
     bool PushPacket(const RTP_Packet& packet);
 
-    // Gives the decoder all packets that are due, and the listeners all pictures. True when there
-    // was a packet. The caller holds no lock that a session needs.
-    bool ProcessDecode();
+    static constexpr uint32_t kLongestPause = 20;  // ms between decode steps
+    // Gives the decoder all packets that are due, and the listeners all pictures. Returns the tick
+    // of the next step. The caller holds no lock that a session needs.
+    uint32_t ProcessDecode();
 
     // May wait while a picture is decoded, when the decoder's part of the record is concerned.
     bool SetParams(const tVideoParticipantParams& params);
@@ -83,6 +84,7 @@ private:
 
     void SetIntraRequest(bool wanted);
     void FollowRenderDelay();
+    void PauseUntil(uint32_t due, uint32_t now);
     void NoteBufferEvents();
     void ResetDecoding();
 
@@ -118,6 +120,8 @@ private:
     // Of the decode thread alone, and used again.
     std::vector<tPooledPacket> rebuilt_;
     std::vector<RTP_Packet> taken_;
+    uint32_t nextStep_ = 0;
+    uint32_t delayFollowedAt_ = 0;
     bool streamRestarted_ = false;
     uint32_t streamKey_ = 0;  // of the last packet, like the next
     uint32_t participantKey_ = 0;

@@ -30,15 +30,11 @@ tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arriv
     const double early = mediaMs - static_cast<int32_t>(arrival - arrival_) - lateness_;
     const float growth = Growth(-early / margin_, mediaMs);
 
-    float margin = margin_;
-    float delay = static_cast<float>(early + (1 + growth) * margin);
-    if (delay < least) {
-        delay = least;
-        margin = static_cast<float>(least - early);
-    }
+    const float margin = std::max((1 + growth) * margin_, least);
     const double drifted = early + kDrift * margin_;
+    const float delay = static_cast<float>(early + margin);
     return {.delay = delay,
-            .margin = drifted > 0 ? delay : (growth + 1 - kDrift) * margin,
+            .margin = drifted > 0 ? delay : margin - kDrift * margin_,
             .timestamp = timestamp,
             .arrival = arrival,
             .lateness = std::max(-drifted, 0.0)};

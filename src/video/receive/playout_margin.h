@@ -2,13 +2,13 @@
 
 #include <cstdint>
 
-// How long a packet waits after its arrival so that playing stays even although packets come
-// unevenly. It follows jitter up at once and down within seconds. Its owner's lock guards it.
+// How long after its expected arrival a packet plays, so that playing stays even although packets
+// come unevenly. It follows jitter up at once and down within seconds. Its owner's lock guards it.
 class tPlayoutMargin {
 public:
     // For one packet. Follow makes its figures those that the next packets are measured by.
     struct Plan {
-        float delay = 0;  // ms from its arrival
+        float delay = 0;  // ms from its arrival; negative when it came too late
         float margin = 0;
         uint32_t timestamp = 0;
         uint32_t arrival = 0;
@@ -17,7 +17,7 @@ public:
 
     void Start(uint32_t timestamp, uint32_t arrival);
 
-    // `timestamp` in 90 kHz, `arrival` as a tick in ms, the delay at least `least`.
+    // `timestamp` in 90 kHz, `arrival` as a tick in ms, the margin at least `least`.
     Plan MakePlan(uint32_t timestamp, uint32_t arrival, float least) const;
     void Follow(const Plan& plan);
 

@@ -1,5 +1,7 @@
 #include "video/receive/ql_decoder_impl.h"
 
+#include <algorithm>
+
 #include "base/codec_types.h"
 
 tQLDecoderImpl::tQLDecoderImpl(const tVideoReceiveServices& services, const Clock& clock)
@@ -67,16 +69,20 @@ bool tQLDecoderImpl::PushMediaPacket(const RTP_Packet& packet) {
     return participant->PushPacket(packet);
 }
 
-bool tQLDecoderImpl::ProcessDecode() {
+uint32_t tQLDecoderImpl::ProcessDecode() {
     {
         const tLockGuard guard(lock_);
         for (const auto& [id, participant] : participants_)
             if (participant->IsHeard()) step_.push_back(participant);
     }
-    bool decoded = false;
-    for (const auto& participant : step_) decoded |= participant->ProcessDecode();
+    uint32_t next = context_->clock.TickMs() + tParticipantSink::kLongestPause;
+    for (const auto& participant : step_) {
+        const uint32_t due = participant->ProcessDecode();
+        if (static_cast<int32_t>(due - next) < 0) next = due;
+    }
     step_.clear();
-    return decoded;
+    return static_cast<uint32_t>(
+        std::max(static_cast<int32_t>(next - context_->clock.TickMs()), 0));
 }
 
 void tQLDecoderImpl::ResetParticipants() {

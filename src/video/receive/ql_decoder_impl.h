@@ -9,7 +9,7 @@
 #include "video/receive/participant_sink.h"
 
 // The receiving side of one video channel: a participant for each remote source. It has no thread;
-// the channel makes a decode step every 20 ms. Any thread may call.
+// the channel makes its decode steps. Any thread may call.
 class tQLDecoderImpl {
 public:
     explicit tQLDecoderImpl(const tVideoReceiveServices& services,
@@ -29,9 +29,10 @@ public:
     // Media and parity packets; false when it isn't taken. Never waits for decoding.
     bool PushMediaPacket(const RTP_Packet& packet);
 
-    // For one thread. It calls the services, so the caller holds no lock. True when there was
-    // anything to decode.
-    bool ProcessDecode();
+    // For one thread. It calls the services, so the caller holds no lock. The next step is due when
+    // a packet event comes, at the latest after as many ms as it returns.
+    uint32_t ProcessDecode();
+    Event& GetPacketEvent() { return context_->nextPacket; }
 
     void ResetParticipants();
 

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/pool.h"
 #include "platform/clock.h"
+#include "platform/event.h"
 #include "rtp/session_services.h"
 #include "video/video_codec_manager.h"
 #include "video/video_log.h"
@@ -41,6 +42,7 @@ struct tVideoReceiveContext {
     const std::shared_ptr<tLog> log = AcquireVideoLog();
     tVideoCodecManagerImpl codecs;
     tRawPool packets{kLargestPacket};
+    Event nextPacket{Event::Reset::Automatic};  // what somebody plays next has come
 
 private:
     static constexpr size_t kLargestPacket = 8488;

@@ -35,19 +35,11 @@ void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceReques
     }
     if (sinceFollower > longestWait_) {
         longestWait_ = sinceFollower;
-        if (sinceFollower >= hold_) Raise(now, sinceFollower);
+        if (sinceFollower >= hold_) {
+            hold_ = std::min(sinceFollower, limit_);
+            raisedAt_ = now;
+        }
     }
-}
-
-bool tRetransmission::Wait(uint32_t now, uint32_t delay) {
-    if (delay >= limit_) return false;
-    Raise(now, delay + limit_ / 8 + 20);
-    return true;
-}
-
-void tRetransmission::Raise(uint32_t now, uint32_t hold) {
-    hold_ = std::min(hold, limit_);
-    raisedAt_ = now;
 }
 
 void tRetransmission::Relax(uint32_t now, bool missing) {

@@ -10,7 +10,7 @@ public:
     static constexpr uint32_t kDefaultLimit = 500;
     static constexpr uint32_t kHighestLimit = 2000;
 
-    // The longest wait; 0: lost packets aren't asked for.
+    // The longest wait after the packet behind it; 0: lost packets aren't asked for.
     void SetLimit(uint32_t ms);
     uint32_t Limit() const { return limit_; }
 
@@ -22,15 +22,11 @@ public:
     // A lost packet came: so long after the last request, if there was one, and so long after the
     // packet behind it.
     void OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t sinceFollower);
-    // Playing has come to a hole, with packets held back by `delay`. False: it is given up.
-    bool Wait(uint32_t now, uint32_t delay);
     // To be called in each decode step: without losses the hold goes back.
     void Relax(uint32_t now, bool missing);
     void Restart();  // the stream; what was learned of the line stays by half
 
 private:
-    void Raise(uint32_t now, uint32_t hold);
-
     uint32_t limit_ = kDefaultLimit;
     uint32_t hold_ = 0;
     uint32_t raisedAt_ = 0;

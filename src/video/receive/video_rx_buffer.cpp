@@ -19,6 +19,7 @@ constexpr uint32_t kPacketsToStart = 3;
 constexpr uint32_t kStartMs = 100;
 constexpr float kLeastDelay = 40;
 constexpr float kMostDelay = 2000;
+constexpr uint32_t kOvertakenMs = 40;
 constexpr uint32_t kLongestParityWait = 400;
 
 uint32_t Timestamp(const RTP_Packet& packet) {
@@ -205,13 +206,10 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
         Restart();
         return nullptr;
     }
-    due = first.arrivalTime + static_cast<uint32_t>(plan.delay);
+    due = first.arrivalTime + static_cast<int32_t>(plan.delay);
     if (static_cast<int32_t>(now - due) < 0) return nullptr;
     if (const uint16_t gap = Gap()) {
-        if (retransmission_.Wait(now, static_cast<uint32_t>(plan.delay)) ||
-            WaitForParity(now, due, plan.margin)) {
-            return nullptr;
-        }
+        if (WaitForMissing(now, due) || WaitForParity(now, due, plan.margin)) return nullptr;
         counters_.lost += gap;
         givenUp_ = true;
     }
@@ -224,6 +222,12 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
     takenArrival_ = first.arrivalTime;
     takenTimestamp_ = Timestamp(first);
     return queue_.Pop();
+}
+
+// What isn't sent again may still have been overtaken.
+bool tVideoRxBuffer::WaitForMissing(uint32_t now, uint32_t due) const {
+    const uint32_t arrival = queue_.Front()->arrivalTime;
+    return now - arrival < retransmission_.Limit() || now - due < kOvertakenMs;
 }
 
 // The rest of the missing packet's group may still be on its way.

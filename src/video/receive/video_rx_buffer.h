@@ -31,8 +31,12 @@ public:
     bool PushMedia(tPooledPacket packet);
     bool PushParity(tPooledPacket packet);
 
-    // The next packet whose time has come, and that time. A hole before it is given up.
+    // The next packet whose time has come, and that time. A hole before it is given up. When there
+    // is none yet, `due` may still tell when.
     tPooledPacket Take(uint32_t& due);
+    bool PlaysNext(uint16_t sequence) const {
+        return !queue_.IsEmpty() && queue_.Front()->sequence == sequence;
+    }
     // What was taken comes back when it is decoded: it helps to rebuild others.
     void Retire(tPooledPacket packet);
 
@@ -84,6 +88,7 @@ private:
     bool Insert(tPooledPacket packet);
     RTP_Packet* Follower(uint16_t sequence) const;
 
+    bool WaitForMissing(uint32_t now, uint32_t due) const;
     bool WaitForParity(uint32_t now, uint32_t due, float margin);
     void RememberParityWait();
 

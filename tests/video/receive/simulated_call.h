@@ -41,7 +41,10 @@ public:
             for (; !events_.empty() && events_.begin()->first <= now_;
                  events_.erase(events_.begin()))
                 events_.begin()->second();
-            if (now_ % 20 == 7) decoder_.ProcessDecode();
+            if (clock_.TickMs() == nextStep_ || decoder_.GetPacketEvent().IsSet()) {
+                decoder_.GetPacketEvent().Clear();
+                nextStep_ = clock_.TickMs() + decoder_.ProcessDecode();
+            }
             if (now_ % 300 == 7 && participant_->GetInfo().needsIntra)
                 Transmit([this] { keyWanted_ = true; });
         }
@@ -158,6 +161,7 @@ private:
     std::mt19937 random_;
     ManualClock clock_{0xFFFFF000};  // wraps within seconds
     uint32_t now_ = 0;
+    uint32_t nextStep_ = clock_.TickMs();
     std::multimap<uint32_t, std::function<void()>> events_;
     uint32_t burstSecond_ = 0, burstLeft_ = 0;
 
