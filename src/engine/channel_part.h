@@ -38,8 +38,8 @@ public:
     virtual uint32_t SetMute(bool mute) = 0;  // API
     virtual uint32_t SetHold(bool hold) = 0;  // API
 
-    // On the encode thread without locks, from Start to Stop: after each signal of the event, and
-    // at least every 20 ms.
+    // On the encode thread without locks, from Start to Stop: after each signal of the event;
+    // sound's also at least every 20 ms.
     virtual Event& GetEncodeEvent() = 0;
     virtual void EncodeStep(bool signalled) = 0;
 

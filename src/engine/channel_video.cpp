@@ -174,8 +174,8 @@ void tChannelVideo::OnVideoSourceChanged(const tZelSize& size) {
         {.codec = {.codedSize = tVideoCodecParams::Size{size.width, size.height}}});
 }
 
-void tChannelVideo::EncodeStep(bool signalled) {
-    if (signalled) encoder_->EncodeStep();
+void tChannelVideo::EncodeStep(bool) {
+    encoder_->EncodeStep();
 }
 
 void tChannelVideo::DecodeThreadProc(Event& stop) {

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr uint32_t kEncodeWaitMs = 20;
-constexpr uint32_t kSendWaitMs = 10;
+constexpr uint32_t kSendWaitMs = 50;  // its timers count in half seconds
 constexpr uint32_t kAlarmPauseMs = 2000;
 
 }  // namespace
@@ -14,8 +14,9 @@ constexpr uint32_t kAlarmPauseMs = 2000;
 void tMediaChannel::EncodeThreadProc(Event& stop) {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::EncodeThreadProc()", GetName());
     SetThreadPriority(ThreadPriority::Highest);
+    const uint32_t wait = IsVideo() ? Event::kForever : kEncodeWaitMs;
     for (;;) {
-        const int signalled = WaitAny({&stop, &part_.GetEncodeEvent()}, kEncodeWaitMs);
+        const int signalled = WaitAny({&stop, &part_.GetEncodeEvent()}, wait);
         if (signalled == 1) return;
         part_.EncodeStep(signalled == 2);
     }
@@ -29,7 +30,9 @@ void tMediaChannel::SendThreadProc(Event& stop) {
     bool heldBack = false;  // the queue's event stays set while its pacer lets nothing out
     for (bool running = true; running;) {
         const int signalled =
-            heldBack ? WaitAny({&stop}, 1) : WaitAny({&stop, &queue_.GetEvent()}, kSendWaitMs);
+            heldBack ? WaitAny({&stop}, 1)
+                     : WaitAny({&stop, &queue_.GetEvent(), transport_->GetOwedEvent()},
+                               kSendWaitMs);
         const uint32_t now = Clock::System().TickMs();
         if (signalled == 1) running = false;
         if (signalled == 2 || heldBack) {

@@ -21,6 +21,7 @@ public:
     void Close() override;
     uint32_t SetTOS(uint32_t) override { return ZEL_NOT_ALLOWED; }
     void FinishSends() override;
+    Event* GetOwedEvent() override { return &owed_.GetEvent(); }
 
 private:
     void Owe(uint32_t kind, std::span<const uint8_t> data);

@@ -7,6 +7,7 @@ void tOwedPackets::Init(size_t capacity) {
     capacity_ = capacity & ~size_t{7};
     ring_ = std::make_unique_for_overwrite<std::byte[]>(capacity_);
     put_ = taken_ = 0;
+    ready_.Clear();
 }
 
 bool tOwedPackets::Put(uint32_t kind, std::span<const uint8_t> data) {
@@ -23,6 +24,7 @@ bool tOwedPackets::Put(uint32_t kind, std::span<const uint8_t> data) {
     header = {kind, static_cast<uint32_t>(data.size())};
     if (!data.empty()) std::memcpy(&header + 1, data.data(), data.size());
     put_ += size;
+    ready_.Set();
     return true;
 }
 
@@ -43,4 +45,5 @@ bool tOwedPackets::Peek(uint64_t end, Item& item) {
 void tOwedPackets::Drop() {
     const std::lock_guard guard(lock_);
     taken_ += SizeOf(HeaderAt(taken_).length);
+    if (taken_ == put_) ready_.Clear();
 }

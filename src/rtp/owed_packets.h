@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "platform/event.h"
 #include "platform/lock.h"
 
 // Packets on their way to a client's send callback, in memory that is taken once. Any thread may
@@ -25,6 +26,8 @@ public:
     bool Peek(uint64_t end, Item& item);
     void Drop();
 
+    Event& GetEvent() { return ready_; }  // signalled while it holds packets
+
 private:
     struct Header {
         uint32_t kind;
@@ -42,4 +45,5 @@ private:
     size_t capacity_ = 0;  // a multiple of 8, as all sizes in it are
     uint64_t put_ = 0;     // in bytes, ever
     uint64_t taken_ = 0;
+    Event ready_{Event::Reset::Manual};
 };

@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "platform/clock.h"
+#include "platform/event.h"
 #include "rtp/pre_udp_transport.h"
 #include "rtp/rtp_address.h"
 #include "zelaudiolib.h"
@@ -80,6 +81,9 @@ public:
     // all of it. The send thread does this after each pass, and after an application's own send.
     // Hold neither the channel lock nor a later one. Sockets owe nothing.
     virtual void FinishSends() {}
+
+    // Signalled while FinishSends has something to do. Null: never.
+    virtual Event* GetOwedEvent() { return nullptr; }
 };
 
 // Null for an unknown kind.

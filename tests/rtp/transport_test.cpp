@@ -251,7 +251,9 @@ TEST(AppTransport, OwesTheClientItsPacketsAndItsRelease) {
     transport->SendRTP(tBytes{1, 2});
     transport->SendRTCP(tBytes{3});
     EXPECT_TRUE(sent.empty());
+    EXPECT_TRUE(transport->GetOwedEvent()->IsSet());  // else they wait for the next timer
     transport->FinishSends();
+    EXPECT_FALSE(transport->GetOwedEvent()->IsSet());  // else the send thread never sleeps
     EXPECT_THAT(sent, ElementsAre(std::pair{0u, tBytes{1, 2}}, std::pair{1u, tBytes{3}}));
 
     transport->SendRTP(tBytes{4});  // a BYE's way: nobody finishes it but the close

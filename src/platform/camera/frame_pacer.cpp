@@ -14,5 +14,5 @@ uint32_t FramePacer::BeginOf(uint64_t period) const {
 
 uint32_t FramePacer::SleepMs(uint64_t period, uint32_t now) const {
     const auto left = static_cast<int32_t>(BeginOf(period + 1) - now);
-    return static_cast<uint32_t>(std::clamp(left, 1, 10));
+    return static_cast<uint32_t>(std::clamp(left, 1, 100));
 }
