@@ -151,6 +151,20 @@ TEST(H264Encoder, MovementAfterAStillSceneKeepsTheRate) {
     EXPECT_LT(bits, 2 * 1.5 * 300000);
 }
 
+TEST(H264Encoder, AKeyPictureOfTheBufferModeIsCodedEvenly) {
+    h264e_params params = CallParams(352, 288);
+    params.rc_mode = h264e_rc_mode::Buffer;
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture picture(352, 288);
+    for (int i = 0; i < 80; ++i) {
+        DrawScene(picture, 0, 0.2 * i);
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+    }
+    ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), -1, 1, 5'000'000));
+    const auto [finest, coarsest] = std::ranges::minmax(ctx->mb_qp);
+    EXPECT_LT(coarsest - finest, 20);
+}
+
 TEST(H264Encoder, SendsNothingNewWhileTheBufferIsOverfull) {
     h264e_params params = CallParams(176, 144);
     params.overflow_skip = true;

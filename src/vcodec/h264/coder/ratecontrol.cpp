@@ -115,7 +115,8 @@ void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol
     if (is_idr) {
         ReadRates(params, rc);
         rc.buffer_fullness = int32_t(ClampFullness(rc, rc.buffer_fullness));
-        rc.qp = rc.pic_qp = ClampQp(rc, rc.base_qp);
+        // In the buffer mode nothing keeps the base near what the pictures need.
+        rc.pic_qp = ClampQp(rc, IsBufferMode(rc) ? rc.pic_qp : rc.base_qp);
     }
     if (IsBufferMode(rc)) {
         rc.pic_target = PictureTarget(params, rc, is_idr);
