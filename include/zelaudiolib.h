@@ -765,8 +765,9 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 ZEL_API uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder);
 ZEL_API uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder);
 
-/* The payload type by which a codec's packets are recognised. For sound, only the built-in names are
- * known here; give a codec of your own its payload type by ZelaudioSetEncoderParams, on both ends. */
+/* The payload type by which a codec's packets are recognised. For sound only the built-in names are
+ * known here: give a codec of your own its payload type by ZelaudioSetEncoderParams, at both
+ * ends. */
 ZEL_API uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec,
                                            uint8_t* payload_type);
 ZEL_API uint32_t ZelVideoGetDecoderPayload(uint32_t channel, const char* codec,
@@ -1428,7 +1429,8 @@ typedef struct tZelVideoEncoder {
     uint32_t payload_type; /* this and the next two: 0 leaves them as they are */
     uint32_t bit_rate;     /* bit/s; parity packets come on top */
     float frame_rate;
-    uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks */
+    uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks, which
+                            * takes RTCP or rate feedback */
     uint32_t width;        /* 0 in either: as it is */
     uint32_t height;
     int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
@@ -1511,8 +1513,8 @@ typedef struct tZelVideoCodec {
 /* Copies the record. The channel must not be started. A codec of the same name is replaced. */
 ZEL_API uint32_t ZelVideoRegisterCodec(uint32_t channel, const tZelVideoCodec* codec,
                                        uintptr_t reserved);
-/* The record as it was registered goes to `codec`, which may be NULL. A channel that sent with it has
- * no codec until you choose another. */
+/* The record as it was registered goes to `codec`, which may be NULL. A channel that sent with it
+ * has no codec until you choose another. */
 ZEL_API uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZelVideoCodec* codec);
 
 /* ---- Video: several participants in one window ---- */
@@ -1579,7 +1581,8 @@ typedef struct tVideoRenderSurface {
 
 /* Data callbacks while the window is painted, in this order: before_draw on the bare background,
  * participant for each after all pictures were drawn, after_draw. ZelRenderSetExtraA and
- * ZelRenderSetExtraB work there. `age`: ms since the participant's last picture. */
+ * ZelRenderSetExtraB work there. `age`: ms since the participant's last picture; very many before
+ * the first. */
 typedef void (*tVideoRenderDrawCallback)(void* context, uint32_t id,
                                          const tVideoRenderTiming* timing,
                                          const tVideoRenderRect* window);

@@ -114,9 +114,9 @@ uint32_t CGraphManager::GetProperty(uint32_t id, CameraControl& control) {
         return HasGroupOf(CameraProperty(id)) ? ZEL_FAILED : ZEL_NO_SETTINGS;
     }
     control = *found;
-    log_.Print(kLogWarnings, "Camera property %u (value=%d,min=%d,max=%d,step=%d,def=%d,auto=%d)",
+    log_.Print(kLogWarnings, "Camera property %u (value=%d,min=%d,max=%d,step=%d,def=%d,flags=%d)",
                id, control.value, control.minimum, control.maximum, control.step, control.usual,
-               control.automatic);
+               control.automatic ? 1 : 2);
     return ZEL_OK;
 }
 
@@ -127,7 +127,7 @@ uint32_t CGraphManager::SetProperty(uint32_t id, int32_t value, std::optional<bo
     if (result != ZEL_OK) return result;
     if (camera_->SetControl(CameraProperty(id), std::max(value, present.minimum), automatic))
         return ZEL_OK;
-    log_.Print(kLogErrors, "Can't set property %u value", id);
+    log_.Print(kLogErrors, "Can't get property %u value", id);
     return ZEL_FAILED;
 }
 

@@ -147,9 +147,17 @@ tEncoder::Handle tEncoder::Open(const tVideoCodecParams& params) {
     const uint64_t pixels = uint64_t{params.codedSize->width} * params.codedSize->height;
     coded_.resize(std::max<uint64_t>(pixels * 12 / 8 + 1, 16384));
     keyWanted_ = true;
-    LogPrintfSafe(log_, kLogWarnings, "TvV: tEncoder::SetParams: encoder params changed bps=%d",
-                  coding.bit_rate);
+    LogParams(params, coding);
     return handle;
+}
+
+void tEncoder::LogParams(const tVideoCodecParams& params, const tVcEncParams& coding) const {
+    LogPrintfSafe(log_, kLogWarnings,
+                  "TvV: tEncoder::SetParams: encoder params changed fps=%d/%d bps=%d gop=%d kf=%u "
+                  "pk=%d pf=%X",
+                  coding.frame_rate.num, coding.frame_rate.den, coding.bit_rate,
+                  coding.key_interval, *params.keyIntervalMs, coding.payload_size,
+                  static_cast<uint32_t>(coding.speed_level));
 }
 
 void tEncoder::Reset() {
@@ -205,6 +213,7 @@ bool tEncoder::SetParams(const tVideoCodecParams& params) {
         VcEncGetParams(handle_.get(), &coding);
         FillParams(next, bufferSize, coding);
         if (VcEncSetParams(handle_.get(), &coding) != tVcResult::Ok) return false;
+        LogParams(next, coding);
         bufferSize_ = bufferSize;
         keyWanted_ |= next.keyIntervalMs != params_.keyIntervalMs;
     }

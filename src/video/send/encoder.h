@@ -34,6 +34,7 @@ private:
     tEncoder(const tVideoCodecDescriptor& descriptor, tLog* log);
 
     Handle Open(const tVideoCodecParams& params);
+    void LogParams(const tVideoCodecParams& params, const tVcEncParams& coding) const;
     tVideoCodecParams Complete(const tVideoCodecParams& changes) const;
     bool NeedsNewHandle(tVideoCodecParams next) const;
     int32_t ChooseBufferSize(const tVideoCodecParams& params) const;

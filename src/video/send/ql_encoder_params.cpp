@@ -175,8 +175,9 @@ bool tQLEncoderImpl::UseFormat(const tImageFormat& format) {
     if (format == format_) return true;
     if (format == refused_) return false;
     LogPrintfSafe(log_.get(), kLogFull,
-                  "Encoder: tQLEncoderImpl::UpdateImageFormat: size=%u,%u strd=%u", format.width,
-                  format.height, format.stride[0]);
+                  "Encoder: tQLEncoderImpl::OnFrameSourceParamsChanged: try set image format to "
+                  "size=%u,%u strd=%u",
+                  format.width, format.height, format.stride[0]);
     tVideoCodecParams params;
     std::unique_ptr<tiVideoEncoder> fresh;
     if (format_ != tImageFormat{}) {
