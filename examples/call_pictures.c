@@ -96,7 +96,7 @@ static void adapt_rate(void) {
     tZelVideoArs rates;
     if (ZelVideoGetArsParams(channel, &rates) != ZEL_OK) return;
     rates.enable = 1;
-    rates.start_rate = 400000;
+    rates.start_rate = 500000;
     rates.maximum_rate = 1000000;
     ZelVideoSetArsParams(channel, &rates);
 }

@@ -665,7 +665,7 @@ typedef struct tZelVideoStatistics {
 } tZelVideoStatistics;
 
 /* 16 for an unknown participant. With `statistics` NULL the audio form only answers whether the
- * participant is there. */
+ * participant is there. The video form answers 1 while the participant has sent no pictures. */
 ZEL_API uint32_t ZelaudioGetIncomingStatistics(uint32_t channel, uint32_t participant,
                                                tZelAudioStatistics* statistics);
 ZEL_API uint32_t ZelVideoGetIncomingStatistics(uint32_t channel, uint32_t participant,
@@ -1457,7 +1457,8 @@ typedef struct tZelVideoArs {
     uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;
 
-/* Switched off again, it leaves the encoder at the rates that it chose last: set your own. */
+/* Rate control sends with the built-in codec, also where another one was chosen. Switched off again,
+ * it leaves the encoder at the rates that it chose last: set your own. */
 ZEL_API uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params);
 ZEL_API uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params);
 
