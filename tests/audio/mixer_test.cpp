@@ -116,6 +116,9 @@ TEST_F(MixerTest, GainsNeverJump) {
                      .spkGain = 2});
     Step(10);
     EXPECT_EQ(speaker.back(), 8000);
+    output->DeleteOutput();
+    Step(10);
+    EXPECT_EQ(speaker.back(), 0);
     for (size_t i = 1; i < speaker.size(); ++i) {
         ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 101) << "at " << i;
     }
@@ -272,6 +275,45 @@ TEST_F(MixerTest, TheAudioLockIsFreeWhileTheMicrophoneIsProcessed) {
     };
     Hear(*input, 160);
     EXPECT_TRUE(isFree);
+}
+
+// The voice goes the short way to the encoder, and through the mixer while something is played into
+// the call.
+TEST_F(MixerTest, TheOwnVoiceNeverJumps) {
+    Speak(333, 10000);
+    tExtendedInput* const input = AddInput(kChannelInput);
+    std::vector<int16_t> sent = Hear(*input, 1600);
+    const auto go = [&] { std::ranges::copy(Hear(*input, 1600), std::back_inserter(sent)); };
+    for (int i = 0; i < 5; ++i) {
+        tiExtendedOutput* const player = AddOutput(kPlayerOutput + 1, Tone(0, 0));
+        go();
+        player->DeleteOutput();
+        go();
+    }
+    for (const uint8_t mute : {1, 0}) {
+        input->SetParams({.mask = Params::kMuteMic, .muteMic = mute});
+        go();
+    }
+    for (size_t i = 1; i < sent.size(); ++i) {
+        ASSERT_LE(std::abs(sent[i] - sent[i - 1]), 1500) << "at " << i;
+    }
+}
+
+TEST_F(MixerTest, MutingTheMicrophoneFadesIt) {
+    std::vector<int16_t> heard;
+    for (const uint8_t mute : {0, 1, 0}) {
+        mixer.SetParams({.mask = tExtendedIOParams::kMicMute, .micMute = mute});
+        for (int i = 0; i < 2; ++i) {
+            std::array<int16_t, 160> block;
+            block.fill(10000);
+            mixer.ApplyMicParams(block);
+            heard.insert(heard.end(), block.begin(), block.end());
+        }
+        EXPECT_EQ(heard.back(), mute ? 0 : 10000);
+    }
+    for (size_t i = 1; i < heard.size(); ++i) {
+        ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 64) << "at " << i;
+    }
 }
 
 TEST_F(MixerTest, ASlowReaderGetsTheNewestSound) {

@@ -30,6 +30,9 @@ bool tExtendedInputImpl::SetParams(const tExtendedIOChannelParams& params) {
     const tLockGuard mixer(owner_.MixerLock());
     const tLockGuard audio(owner_.AudioLock());
     const uint32_t changed = MergeChannelParams(params_, params);
+    constexpr uint32_t kLoudness =
+        tExtendedIOChannelParams::kMuteMic | tExtendedIOChannelParams::kGain;
+    if (changed & kLoudness && !mixing_) joint_.ExpectJump();
     owner_.OnInputChanged(*this, changed);
     return !(changed & tExtendedIOChannelParams::kRate) || SetMicRate(owner_.MicRate());
 }
@@ -65,12 +68,16 @@ void tExtendedInputImpl::FeedMic(std::span<const float> samples) {
 }
 
 void tExtendedInputImpl::Push(const tMixTime&, const tAudioBlockRef& block) {
-    WriteToRing(block->Floats());
+    const std::span<const float> mixed = block->Floats();
+    std::array<float, tAudioBlock::kMaxSamples> own;  // others hear the same block
+    std::ranges::copy(mixed, own.begin());
+    WriteToRing(std::span(own).first(mixed.size()));
 }
 
 // The newest samples stay.
-void tExtendedInputImpl::WriteToRing(std::span<const float> samples) {
+void tExtendedInputImpl::WriteToRing(std::span<float> samples) {
     if (samples.empty()) return;
+    joint_.Process(samples);
     const uint32_t room = ring_.GetRoom();
     const uint32_t size = static_cast<uint32_t>(samples.size_bytes());
     if (size > room) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "audio/extio/mix_graph.h"
+#include "audio/extio/sound_joint.h"
 #include "base/ring_buffer.h"
 #include "dsp/rate_converter.h"
 #include "media/extended_io.h"
@@ -42,7 +43,7 @@ private:
     size_t ReadFloats(std::span<float> out, bool* speech);
     size_t TakeFromRing(std::span<float> out);
     void LogLost();
-    void WriteToRing(std::span<const float> samples);
+    void WriteToRing(std::span<float> samples);
 
     tExtendedIOImpl& owner_;
     const uint32_t type_;
@@ -52,6 +53,7 @@ private:
     bool mixing_ = false;
     bool hasRates_ = false;
     tRateConverter fromMic_;
+    tSoundJoint joint_;
     tRingBuffer ring_{kRingSamples * sizeof(float)};
     uint32_t lost_ = 0;  // samples dropped since the last read
 };

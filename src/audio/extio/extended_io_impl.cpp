@@ -146,6 +146,13 @@ void tExtendedIOImpl::DeleteOutput(tExtendedOutput& output) {
 void tExtendedIOImpl::TakeOut(tExtendedOutput& output) {
     if (!output.inGraph_) return;
     output.inGraph_ = false;
+    const auto hears = [&](const tiMixSink& sink) {
+        return output.IsSounding() && graph_.FindLink(output, sink);
+    };
+    if (hears(*this)) speakerJoint_.ExpectJump();
+    for (auto& input : inputs_) {
+        if (hears(*input)) input->joint_.ExpectJump();
+    }
     graph_.RemoveSource(output);
     for (auto& input : inputs_) UpdateMixActivity(*input);
     if (IsSpecial(output)) {
@@ -295,6 +302,7 @@ void tExtendedIOImpl::UpdateMixActivity(tExtendedInputImpl& input) {
     const bool mixes = links > 1 || (links == 1 && !graph_.FindLink(microphone_, input));
     if (mixes == input.mixing_) return;
     input.mixing_ = mixes;
+    input.joint_.ExpectJump();
     log_.Print(kLogWarnings, "tExtendedInput [%p:%u] Mix Activity changed to %u",
                static_cast<void*>(&input), input.type_, mixes);
     microphone_.SetMixActive(mixes);
@@ -401,18 +409,14 @@ void tExtendedIOImpl::SetMicRate(uint32_t rateCode) {
 // ---- sound
 
 void tExtendedIOImpl::ApplyMicParams(std::span<int16_t> samples) {
-    if (micMute_) {
-        std::ranges::fill(samples, int16_t{0});
-        return;
-    }
-    const float gain = micGain_;
-    if (IsNearlyEqual(gain, 1)) return;
-    while (!samples.empty()) {
+    micRamp_.SetMute(micMute_);
+    micRamp_.SetGain(micGain_);
+    while (!samples.empty() && !micRamp_.IsUnity()) {
         std::array<float, tAudioBlock::kMaxSamples> floats;
         const std::span<int16_t> piece = samples.first(std::min(samples.size(), floats.size()));
         const std::span<float> scaled = std::span(floats).first(piece.size());
         SampleConvertInt16ToFloat(piece, scaled);
-        ScaleKernel(gain, scaled, scaled);
+        micRamp_.Process(scaled);
         SampleConvertFloatToInt16(scaled, piece);
         samples = samples.subspan(piece.size());
     }
@@ -446,6 +450,7 @@ void tExtendedIOImpl::Push(const tMixTime&, const tAudioBlockRef& block) {
     const std::span<float> room = std::span(speaker_).subspan(speakerHeld_);
     const std::span<float> place = room.first(std::min(room.size(), mixed.size()));
     std::copy_n(mixed.begin(), place.size(), place.begin());
+    speakerJoint_.Process(place);
     speakerGain_.Process(place);
     speakerHeld_ += place.size();
 }

@@ -9,6 +9,7 @@ public:
     void SetMute(bool mute);
     void SetGain(float gain);
     void Process(std::span<float> samples);
+    bool IsUnity() const { return state_ == State::Unity; }  // Process changes nothing
 
 private:
     enum class State { Ramp, Gain, Silent, Unity };

@@ -1,7 +1,9 @@
 #include "audio/extio/input.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "media/fade.h"
 #include "zelaudiolib.h"
 
 void tInput::SetRate(uint32_t rateCode) {
@@ -24,6 +26,7 @@ void tInput::SetMixActive(bool on) {
 
 void tInput::Reinit() {
     queued_ = 0;
+    begins_ = true;
     concealer_.Init(kMaxQuantum, rateCode_ != ZEL_RATE_8000);
 }
 
@@ -31,6 +34,7 @@ void tInput::PushQuantum(std::span<const int16_t> quantum) {
     std::array<int16_t, kMaxQuantum> block;
     const auto delayed = std::span(block).first(quantum.size());
     std::ranges::copy(quantum, delayed.begin());
+    if (std::exchange(begins_, false)) FadeIn(0, static_cast<uint32_t>(delayed.size()), delayed);
     concealer_.AddGoodBlock(delayed);
     Append(delayed);
     if (queued_ > kQueuedQuanta * QuantumSamples()) Shrink();

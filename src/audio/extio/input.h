@@ -41,5 +41,6 @@ private:
     uint32_t rateCode_ = 0;
     std::array<int16_t, (kQueuedQuanta + 1) * kMaxQuantum> queue_;
     size_t queued_ = 0;
+    bool begins_ = true;
     tPitchConcealer concealer_;
 };
