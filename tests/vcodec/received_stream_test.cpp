@@ -42,13 +42,20 @@ TEST(ReceivedStream, HostileSendersTakeLittleMemoryAndTime) {
     EXPECT_TRUE(sets.All().empty());
 
     tPictureAssembler assembler;
-    const auto sps = Unit(
-        0x67, {{66, 8}, {0, 16}, {0}, {0}, {0}, {0}, {1}, {0, 1}, {999}, {999}, {1, 1}, {0, 3}});
+    const auto sequence = [](uint32_t side) {
+        const tField last{side - 1};
+        return Unit(
+            0x67, {{66, 8}, {0, 16}, {0}, {0}, {0}, {0}, {1}, {0, 1}, last, last, {1, 1}, {0, 3}});
+    };
+    // FFmpeg would tell of such a size on the client's terminal.
+    const auto too_large = sequence(193);
+    EXPECT_TRUE(sets.Take(std::span(too_large).subspan(4)).empty());
+    const auto sps = sequence(192);
     const auto pps = Unit(0x68, {{0}, {0}, {0, 2}, {0}, {0}, {0}, {0, 8}});
     assembler.Append(sps, false);
     assembler.Append(pps, false);
     // Each slice belongs before all others.
-    for (uint32_t first = 100'000; first > 0; --first) {
+    for (uint32_t first = 36'000; first > 0; --first) {
         assembler.Append(Unit(0x65, {{first}, {7}, {0}, {0, 4}, {0}, {0, 4}, {1, 8}}), false);
     }
     assembler.Append({}, true);

@@ -9,12 +9,6 @@ extern "C" {
 
 static_assert(tPictureAssembler::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
 
-namespace {
-
-constexpr int64_t kMostMacroblocks = 36864;  // of level 5.1, the highest that our own encoder knows
-
-}  // namespace
-
 void tH264StreamDecoder::tFree::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);
 }
@@ -41,7 +35,6 @@ bool tH264StreamDecoder::OpenFfmpeg() {
     if (!context_) return false;
     context_->thread_count = 1;    // more would hold pictures back
     context_->apply_cropping = 0;  // it isn't exact for planes that must stay aligned
-    context_->max_pixels = kMostMacroblocks * 256;
     context_->log_level_offset = AV_LOG_TRACE;  // damage is no news for the client's console
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
     ExportQuantisers(exports_quantisers_);

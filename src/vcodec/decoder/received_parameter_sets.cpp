@@ -9,6 +9,7 @@ namespace {
 using tBytes = std::span<const uint8_t>;
 
 constexpr uint32_t kBaseline = 66;
+constexpr uint64_t kMostMacroblocks = 36864;  // of level 5.1, the highest that our encoder knows
 
 void KeepAsItCame(tBytes unit, std::vector<uint8_t>& out) {
     out.assign({0, 0, 0, 1});
@@ -167,8 +168,8 @@ tSequenceHead ReadSequence(tBitReader& in, tReceivedParameterSets::tSequence& se
     if (in.Bit()) {
         for (int side = 0; side < 4; ++side) in.Ue();  // cropping
     }
-    set.is_known =
-        !in.Failed() && !has_fields && set.frame_num_bits <= 16 && set.pic_order_cnt_lsb_bits <= 16;
+    set.is_known = !in.Failed() && !has_fields && set.macroblocks <= kMostMacroblocks &&
+                   set.frame_num_bits <= 16 && set.pic_order_cnt_lsb_bits <= 16;
     return head;
 }
 
