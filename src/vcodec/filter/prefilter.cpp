@@ -22,17 +22,18 @@ void Allocate(tVcPrefilter& prefilter) {
     if (layout) prefilter.work = vc_picture_alloc(*layout);
 }
 
-// The samples above, at and below a row.
+// The samples above, at and below a row. Handed over by value: a compiler must reckon that samples
+// written to memory change the pointers there, and then takes them one at a time.
 struct tRows {
     const uint8_t *above, *here, *below;
 };
 
-void LineAverage(const tRows& rows, uint8_t* out, int32_t width) {
+void LineAverage(tRows rows, uint8_t* out, int32_t width) {
     for (int32_t x = 0; x < width; ++x) out[x] = uint8_t((rows.here[x] + rows.below[x] + 1) >> 1);
 }
 
 // From the sample itself, where its neighbours lie on the same line, to (1, 2, 1) / 4 on a comb.
-void AdaptiveBlend(const tRows& rows, uint8_t* out, int32_t width) {
+void AdaptiveBlend(tRows rows, uint8_t* out, int32_t width) {
     for (int32_t x = 0; x < width; ++x) {
         const int twice = 2 * rows.here[x], sum = rows.above[x] + rows.below[x];
         const int comb = std::min(std::abs(twice - sum), 32);
@@ -40,7 +41,7 @@ void AdaptiveBlend(const tRows& rows, uint8_t* out, int32_t width) {
     }
 }
 
-void Smooth(const tRows& rows, uint8_t* out, int32_t width) {
+void Smooth(tRows rows, uint8_t* out, int32_t width) {
     out[0] = rows.here[0];
     for (int32_t x = 1; x < width - 1; ++x) {
         out[x] = uint8_t((4 * rows.here[x] + rows.above[x] + rows.below[x] + rows.here[x - 1] +
