@@ -182,8 +182,8 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::DecodeThreadProc()",
                           channel_.GetName());
     SetThreadPriority(ThreadPriority::AboveNormal);
-    uint32_t lastRequest = Clock::System().TickMs();
-    uint32_t lastSync = lastRequest;
+    uint32_t lastSync = Clock::System().TickMs();
+    uint32_t lastRequest = lastSync - kKeyRequestMs;
     uint32_t pause = 0;
     while (WaitAny({&stop, &decoder_->GetPacketEvent()}, pause) != 1) {
         pause = tParticipantSink::kLongestPause;

@@ -24,6 +24,11 @@ void tPlayoutMargin::Start(uint32_t timestamp, uint32_t arrival) {
     margin_ = kFirstMargin;
 }
 
+void tPlayoutMargin::StartFaster(uint32_t timestamp, uint32_t arrival) {
+    const int32_t mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90;
+    if (mediaMs > static_cast<int32_t>(arrival - arrival_)) Start(timestamp, arrival);
+}
+
 tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arrival,
                                               float least) const {
     const double mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90.0;
@@ -41,6 +46,7 @@ tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arriv
 }
 
 void tPlayoutMargin::Follow(const Plan& plan) {
+    if (static_cast<int32_t>(plan.timestamp - timestamp_) < 0) return;  // it didn't set the pace
     timestamp_ = plan.timestamp;
     arrival_ = plan.arrival;
     lateness_ = plan.lateness;

@@ -16,6 +16,8 @@ public:
     };
 
     void Start(uint32_t timestamp, uint32_t arrival);
+    // Before the first plan: the packet that was on its way for the shortest time sets the pace.
+    void StartFaster(uint32_t timestamp, uint32_t arrival);
 
     // `timestamp` in 90 kHz, `arrival` as a tick in ms, the margin at least `least`.
     Plan MakePlan(uint32_t timestamp, uint32_t arrival, float least) const;

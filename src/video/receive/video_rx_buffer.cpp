@@ -17,6 +17,8 @@ constexpr uint32_t kOldStreamMs = 8000;
 // picture: the ones that overtook others wait for them.
 constexpr uint32_t kPacketsToStart = 3;
 constexpr uint32_t kStartMs = 100;
+// Senders count from 1: when a stream starts with a low number, those before it are missing.
+constexpr uint16_t kOpeningPackets = 16;
 constexpr float kLeastDelay = 40;
 constexpr float kMostDelay = 2000;
 constexpr uint32_t kOvertakenMs = 40;
@@ -111,7 +113,7 @@ bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
     started_ = true;
     startedAt_ = now;
     highest_ = packet->sequence;
-    taken_ = highest_ - 1;
+    taken_ = highest_ >= 1 && highest_ <= kOpeningPackets ? 0 : highest_ - 1;
     lastArrival_ = now;
     lastTimestamp_ = Timestamp(*packet);
     margin_.Start(lastTimestamp_, now);
@@ -140,7 +142,15 @@ bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
     highest_ = packet->sequence;
     lastArrival_ = now;
     lastTimestamp_ = Timestamp(*packet);
+    if (!playing_) CatchUp(now);
     return Insert(std::move(packet));
+}
+
+// The first packets may have lain in a socket that was open before the call began.
+void tVideoRxBuffer::CatchUp(uint32_t now) {
+    margin_.StartFaster(lastTimestamp_, now);
+    const RTP_Packet& first = *queue_.Front();
+    if (lastTimestamp_ - Timestamp(first) > kLongestHole) taken_ = first.sequence - 1;
 }
 
 bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {

@@ -69,6 +69,27 @@ TEST(VideoRxBuffer, WaitsAtTheStartForPacketsThatWereOvertaken) {
     EXPECT_FALSE(b.Push(65533, 0));
 }
 
+TEST(VideoRxBuffer, KnowsWhatIsMissingBeforeALowNumber) {
+    Buffer b;
+    for (const uint16_t sequence : {3, 4, 5}) b.Push(sequence, 0);
+    EXPECT_THAT(b.Requests(), ElementsAre(std::pair(1, 1)));
+    EXPECT_THAT(b.Run(150), ElementsAre());
+    for (const uint16_t sequence : {1, 2}) b.Push(sequence, 0);
+    EXPECT_THAT(b.Run(100), ElementsAre(1, 2, 3, 4, 5));
+}
+
+// As from a socket that was open before the call began.
+TEST(VideoRxBuffer, CatchesUpWithWhatCameBeforeTheStart) {
+    Buffer b;
+    uint16_t sequence = 3;
+    while (sequence < 100) b.Push(sequence++);
+    EXPECT_EQ(b.Run(100).size(), 97u) << "nobody has the first two any more";
+    for (; sequence < 110; ++sequence) {
+        b.Push(sequence);
+        EXPECT_THAT(b.Run(60), ElementsAre(sequence));
+    }
+}
+
 TEST(VideoRxBuffer, AsksForLostPacketsUntilTheyCome) {
     Buffer b;
     for (const uint16_t sequence : {1, 2, 3, 5, 6}) b.Push(sequence, 0);
