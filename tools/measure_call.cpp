@@ -47,7 +47,7 @@ struct tCase {
 };
 
 const tCase kCases[] = {
-    {"clean", 20, false, [](Relay::Way&, uint32_t, uint32_t) {}, 100, 100, 110},
+    {"clean", 20, false, [](Relay::Way&, uint32_t, uint32_t) {}, 100, 50, 110},
     {"loss5", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.05; }, 99.7, 240,
      250},
     {"loss10", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.1; }, 99, 320,
@@ -57,8 +57,8 @@ const tCase kCases[] = {
          if (ms % 1000 == 0) way.loseNext = 5;
      },
      99, 240, 250},
-    {"jitter", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.jitterMs = 80; }, 100, 200,
-     250},
+    {"jitter", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.jitterMs = 80; }, 100, 60,
+     135},
     {"outage", 67, false,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          way.loss = ms - seconds * 500 < 2000 ? 1 : 0;

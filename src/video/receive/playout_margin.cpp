@@ -32,17 +32,22 @@ void tPlayoutMargin::StartFaster(uint32_t timestamp, uint32_t arrival) {
 tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arrival,
                                               float least) const {
     const double mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90.0;
-    const double early = mediaMs - static_cast<int32_t>(arrival - arrival_) - lateness_;
-    const float growth = Growth(-early / margin_, mediaMs);
+    const double late = Lateness(timestamp, arrival);
+    const float growth = Growth(late / margin_, mediaMs);
 
     const float margin = std::max((1 + growth) * margin_, least);
-    const double drifted = early + kDrift * margin_;
-    const float delay = static_cast<float>(early + margin);
+    const float drift = kDrift * margin_;
+    const auto delay = static_cast<float>(margin - late);
     return {.delay = delay,
-            .margin = drifted > 0 ? delay : margin - kDrift * margin_,
+            .margin = late < drift ? delay : margin - drift,
             .timestamp = timestamp,
             .arrival = arrival,
-            .lateness = std::max(-drifted, 0.0)};
+            .lateness = std::max(late - drift, 0.0)};
+}
+
+double tPlayoutMargin::Lateness(uint32_t timestamp, uint32_t arrival) const {
+    const double mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90.0;
+    return static_cast<int32_t>(arrival - arrival_) - mediaMs + lateness_;
 }
 
 void tPlayoutMargin::Follow(const Plan& plan) {

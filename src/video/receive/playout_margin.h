@@ -19,9 +19,12 @@ public:
     // Before the first plan: the packet that was on its way for the shortest time sets the pace.
     void StartFaster(uint32_t timestamp, uint32_t arrival);
 
-    // `timestamp` in 90 kHz, `arrival` as a tick in ms, the margin at least `least`.
+    // `timestamp` in 90 kHz, `arrival` as a tick in ms, like below; the margin at least `least`.
     Plan MakePlan(uint32_t timestamp, uint32_t arrival, float least) const;
     void Follow(const Plan& plan);
+
+    // How much later than expected it came, in ms: the margin that it needs. Negative when early.
+    double Lateness(uint32_t timestamp, uint32_t arrival) const;
 
 private:
     static constexpr float kFirstMargin = 40;

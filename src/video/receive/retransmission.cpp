@@ -21,8 +21,7 @@ uint32_t tRetransmission::Interval() const {
                     kShortestInterval);
 }
 
-void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest,
-                               uint32_t sinceFollower) {
+void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t late) {
     if (sinceRequest) {
         const auto time = static_cast<float>(*sinceRequest);
         if (time >= longestAnswer_) {
@@ -33,10 +32,10 @@ void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceReques
             answerTime_ += (time - answerTime_) / (time > answerTime_ ? 16.0f : 32.0f);
         }
     }
-    if (sinceFollower > longestWait_) {
-        longestWait_ = sinceFollower;
-        if (sinceFollower >= hold_) {
-            hold_ = std::min(sinceFollower, limit_);
+    if (late > longestWait_) {
+        longestWait_ = late;
+        if (late >= hold_) {
+            hold_ = std::min(late, limit_);
             raisedAt_ = now;
         }
     }

@@ -14,14 +14,15 @@ public:
     void SetLimit(uint32_t ms);
     uint32_t Limit() const { return limit_; }
 
-    // How long every packet is held back, so that a lost one before it can still arrive.
+    // How long after its expected arrival every packet is held back, so that a lost one before it
+    // can still arrive.
     uint32_t Hold() const { return hold_; }
     // Between two requests for the same packet.
     uint32_t Interval() const;
 
-    // A lost packet came: so long after the last request, if there was one, and so long after the
-    // packet behind it.
-    void OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t sinceFollower);
+    // A lost packet came: so long after the last request, if there was one, and so long after
+    // the expected arrival of the packet behind it.
+    void OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t late);
     // To be called in each decode step: without losses the hold goes back.
     void Relax(uint32_t now, bool missing);
     void Restart();  // the stream; what was learned of the line stays by half

@@ -167,11 +167,11 @@ bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {
 
     packet->retransmitted = 1;
     const uint32_t requestedAt = packet->nackTime;
-    const uint32_t sinceFollower = now - packet->arrivalTime;
+    const double late = std::max(margin_.Lateness(Timestamp(*follower), now), 0.0);
     if (!Insert(std::move(packet))) return false;
     ++counters_.resent;
     retransmission_.OnAnswer(now, requestedAt ? std::optional(now - requestedAt) : std::nullopt,
-                             sinceFollower);
+                             static_cast<uint32_t>(late));
     return true;
 }
 

@@ -42,7 +42,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Case{"Clean", {}, 99.9, 45, 65}, Case{"Loss5", {.loss = 0.05}, 99.5, 240, 160},
         Case{"Loss10", {.loss = 0.1}, 99, 320, 210}, Case{"Bursts", {.burst = 5}, 99.9, 160, 65},
-        Case{"Jitter", {.jitter = 80}, 99.8, 80, 105},
+        Case{"Jitter", {.jitter = 80}, 99.8, 60, 105},
         Case{"JitterNothingResent", {.jitter = 80}, 99.8, 100, 105, {}, 0},
         Case{"Outage", {.outageAt = 20'000, .outage = 2000}, 96, 2350, 65},
         Case{"ShortOutage", {.outageAt = 20'000, .outage = 700}, 99.9, 800, 65},
