@@ -40,7 +40,7 @@ struct tVideoCodecParams {
     std::optional<uint32_t> rateControlMode{};
     std::optional<uint32_t> bufferPercent{};    // of the rate control's buffer, 0 to 100
     std::optional<uint32_t> qualityPercent{};   // the worst that is allowed, 0 to 100
-    std::optional<bool> alternateReferences{};  // every second picture is none, in mode 0
+    std::optional<bool> alternateReferences{};  // every second picture is none
 
     // Only read: the scene needs less than the rate.
     bool lowActivity = false;

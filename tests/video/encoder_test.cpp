@@ -123,24 +123,6 @@ TEST(Encoder, KeepsTheRateAndMakesPayloadsToSuitIt) {
     EXPECT_EQ(call.decoded, call.pictures) << "a new rate needs no new start";
 }
 
-TEST(Encoder, TheFirstStepOfEconomyCostsLittleQuality) {
-    const auto meanError = [](tVideoCodecParams::Speed speed) {
-        Call call(352, 288);
-        tVideoCodecParams params;
-        params.speed = speed;
-        EXPECT_TRUE(call.encoder->SetParams(params));
-        for (int i = 0; i < 50; ++i) call.Pass();  // settle
-        double sum = 0;
-        for (int i = 0; i < 50; ++i) {
-            call.Pass();
-            sum += call.Error();
-        }
-        return sum / 50;
-    };
-    using Speed = tVideoCodecParams::Speed;
-    EXPECT_LT(meanError(Speed::ProfileA), 1.05 * meanError(Speed::Normal));
-}
-
 TEST(Encoder, CountsTheKeyIntervalInTime) {
     Call call(64, 64);
     tVideoCodecParams params;

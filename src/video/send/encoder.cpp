@@ -245,13 +245,13 @@ bool tEncoder::IsKeyDue(uint32_t timeMs) const {
 }
 
 // Every second picture predicts from the one stored last and is no reference itself: losing it
-// hurts no other. Not where each picture gets the same bits: half of them would serve one only.
+// hurts no other.
 tEncoder::References tEncoder::ChooseReferences(bool isKey) {
     References slots;
     if (isKey) {
         sinceKey_ = 0;
         slots = {-1, 1};
-    } else if (!*params_.alternateReferences || *params_.rateControlMode != 0) {
+    } else if (!*params_.alternateReferences) {
         slots = {lastStored_, 0};
     } else {
         slots = sinceKey_ % 2 == 1 ? References{1, 1} : References{lastStored_, -1};
