@@ -110,9 +110,9 @@ bool tSpeechEnh::Stop() {
 
 bool tSpeechEnh::Restart() {
     log_.SetError(0);
+    path_.Open();  // while players have the devices, the end of the last call may still be there
     if (thread_.IsRunning()) return true;
     const tLockGuard state(stateLock_);
-    path_.Open();
     UpdateDeviceRates();
     const int32_t result = StartThread();
     if (result != 0) {

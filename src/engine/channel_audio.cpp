@@ -90,9 +90,7 @@ uint32_t tChannelAudio::Start() {
         log_.Print(kLogErrors, "Can't start AudioEngine, err = %X", result);
         return result;
     }
-    // The mixer kept the last that the microphone heard, in another call perhaps.
-    for (std::array<int16_t, kInputBlock> earlier; input_->Read(earlier) > 0;) {
-    }
+    input_->Clear();  // of the last that the microphone heard, in another call perhaps
     if (channel_.IsLive()) engine_.GetAudio().CountLiveChannel(true);
     log_.Print(kLogFull, "AudioEngine successfully started");
     return ZEL_OK;

@@ -69,6 +69,7 @@ public:
     virtual bool SetParams(const tExtendedIOChannelParams& params) = 0;
     // Samples delivered, 0 when there are none.
     virtual size_t Read(std::span<int16_t> out) = 0;
+    virtual void Clear() = 0;           // drops the samples that wait
     virtual Event& GetReadEvent() = 0;  // signalled when samples are ready
 
 protected:

@@ -46,6 +46,11 @@ bool tExtendedInputImpl::SetMicRate(uint32_t micRate) {
     return hasRates_;
 }
 
+void tExtendedInputImpl::Clear() {
+    const tLockGuard audio(owner_.AudioLock());
+    Reset();
+}
+
 void tExtendedInputImpl::Reset() {
     ring_.Clear();
     readEvent_.Clear();

@@ -20,6 +20,7 @@ public:
     bool GetParams(tExtendedIOChannelParams& params) override;
     bool SetParams(const tExtendedIOChannelParams& params) override;
     size_t Read(std::span<int16_t> out) override { return ReadSamples(out, nullptr); }
+    void Clear() override;
     Event& GetReadEvent() override { return readEvent_; }
     // `speech`, when given, tells whether somebody talks into the microphone.
     size_t ReadSamples(std::span<int16_t> out, bool* speech);
