@@ -1266,8 +1266,8 @@ ZEL_API uint32_t ZelVideoSetDeviceChangeNotification(tZelDeviceHandler handler, 
 
 /* Data callback: gives the next picture. Size, pixels, strides and time are filled in; point the
  * planes at a picture of that size, which must stay until the next call, and set its strides. Pixels
- * and time may be changed. A picture of another size is left out; a plane that stays NULL keeps what
- * it showed before. */
+ * and time may be changed, but the time has to go on: a channel sends no picture twice. A picture of
+ * another size is left out; a plane that stays NULL keeps what it showed before. */
 typedef void (*tZelInputCallback)(void* context, tZelPicture* picture);
 
 /* Pictures of your own in place of a camera: listed under `name` behind the cameras, and taken from
@@ -1447,7 +1447,7 @@ ZEL_API uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncod
 
 typedef struct tZelVideoArs {
     uint8_t enable;
-    uint8_t automatic_fec;
+    uint8_t automatic_fec; /* repair packets, where losses call for them */
     uint32_t profile;    /* 3 (else 5 when enabled) */
     uint32_t start_rate; /* bit/s, as the next two */
     uint32_t maximum_rate;
@@ -1457,8 +1457,10 @@ typedef struct tZelVideoArs {
     uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;
 
-/* Rate control sends with the built-in codec, also where another one was chosen. Switched off again,
- * it leaves the encoder at the rates that it chose last: set your own. */
+/* Rate control sends with the built-in codec, also where another one was chosen. Losses that nothing
+ * repairs lower the rate, as a full line does: have lost packets sent again (tZelVideoStart), or set
+ * automatic_fec. Switched off again, it leaves the encoder at the rates that it chose last: set your
+ * own. */
 ZEL_API uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params);
 ZEL_API uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params);
 
