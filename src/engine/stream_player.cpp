@@ -1,8 +1,10 @@
 #include "engine/stream_player.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/media_engine.h"
+#include "media/fade.h"
 
 uint32_t tStreamPlayer::Create(tMediaEngine& engine, const tZelPlayer& params, uint32_t& id) {
     tiExtendedIO* const io = engine.GetAudio().GetExtendedIO();
@@ -22,6 +24,7 @@ tStreamPlayer::tStreamPlayer(tMediaEngine& engine, const tZelPlayer& params)
     : tApiObject(kType),
       notifications_(engine.GetNotifications()),
       paused_((params.mask & ZEL_PLAYER_PAUSED) && params.paused),
+      silent_(paused_),
       gain_(params.mask & ZEL_PLAYER_GAIN ? params.gain : 1.0f),
       target_(params.mask & ZEL_PLAYER_TARGET ? params.target : uint32_t{ZEL_TARGET_OWN}),
       targetId_(params.mask & ZEL_PLAYER_TARGET ? params.target_id : 0),
@@ -67,7 +70,8 @@ void tStreamPlayer::OnStop() {
 
 uint32_t tStreamPlayer::GetAudio(std::span<int16_t> out, uint32_t& rateCode) {
     rateCode = reader_->GetSource().GetRate();
-    if (paused_ || IsLeaving()) {
+    const bool pauses = paused_;
+    if ((pauses && silent_) || IsLeaving()) {
         std::ranges::fill(out, int16_t{0});
         return static_cast<uint32_t>(out.size());
     }
@@ -76,6 +80,8 @@ uint32_t tStreamPlayer::GetAudio(std::span<int16_t> out, uint32_t& rateCode) {
         const CallbackScope scope(*this);
         count = reader_->Read(out);
     }
+    if (std::exchange(silent_, pauses) != pauses)
+        (pauses ? FadeOut : FadeIn)(0, static_cast<uint32_t>(count), out.first(count));
     // With nothing the mixer lets go of the player.
     if (count == 0) notifications_.PostChannelEvent(ZEL_EVENT_PLAYER_END, GetId(), 0);
     return static_cast<uint32_t>(count);

@@ -40,6 +40,7 @@ private:
     std::unique_ptr<tSoundStreamReader> reader_;
     std::atomic<tiExtendedOutput*> output_{nullptr};  // the mixer's, until OnStop
     std::atomic<bool> paused_;
+    bool silent_;  // the audio thread has faded the sound out
     float gain_;
     const uint32_t target_;
     const uint32_t targetId_;
