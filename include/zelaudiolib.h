@@ -1453,6 +1453,8 @@ typedef struct tZelVideoArs {
     uint32_t maximum_rate;
     uint32_t minimum_rate; /* 50000 at first: too much beside sound on a line of 100 kbit/s */
     float maximum_frame_rate;
+    /* 5 at first. Large pictures rather come slowly than coarse: 640 x 480 with 500 kbit/s 12 times a
+     * second, unless you ask for more here. */
     float minimum_frame_rate;
     uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;
