@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr uint32_t kDepartedMs = 500;
+constexpr uint32_t kDepartedMs = 1000;
 constexpr uint32_t kReportLifeMs = 10000;
 constexpr uint32_t kMaxDropout = 3000;
 constexpr uint32_t kMaxMisorder = 100;

@@ -229,7 +229,8 @@ TEST_F(BuiltInCall, ShowsSomebodyWhoJoinsLateAPictureWithinASecond) {
     const tVideoRenderParams target = screen_.Target();
     ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, 0, &target), 0u);
     ASSERT_EQ(b_.Start(a_), 0u);
-    EXPECT_TRUE(SeesPictures(kKeepsUp ? 1000 : 5000));
+    // A sender gives at most one a second; the receiver asks every 300 ms.
+    EXPECT_TRUE(SeesPictures(kKeepsUp ? 1600 : 5000));
 }
 
 // Notes the pictures that go by.

@@ -134,10 +134,10 @@ TEST_F(SessionTest, SaysGoodbye) {
     EXPECT_THAT(b.removedSsrcs, ElementsAre(ssrcA));  // still known while the listener hears of it
     EXPECT_EQ(b.session.GetPeerCount(), 0u);
 
-    // Its late packets don't bring it back; soon after it may return.
+    // Its late packets don't bring it back; a second later it may return.
     a.Send(CT_G729, 2, 0, {1});
     EXPECT_EQ(a.DeliverTo(b), 0u);
-    clock.Advance(550);
+    clock.Advance(1200);
     a.Send(CT_G729, 3, 0, {1});
     EXPECT_EQ(a.DeliverTo(b), 1u);
 }

@@ -82,7 +82,7 @@ INSTANTIATE_TEST_SUITE_P(
     Calls, FirstPicture,
     testing::Values(Case{"FromTheStart", {0}, 0, 500, 200},
                     Case{"WithItsFirstPacketLost", {0}, 1, 500, 300},
-                    Case{"WithItsFirstPacketLostForGood", {0}, 1, 0, 800},
+                    Case{"WithItsFirstPacketLostForGood", {0}, 1, 0, 1400},
                     Case{"ForSomebodyLate", {3000}, 0, 500, 500},
-                    Case{"ForMany", {3010, 3100, 3250, 3400, 3550, 3700, 3850}, 0, 500, 900}),
+                    Case{"ForMany", {3010, 3100, 3250, 3400, 3550, 3700, 3850}, 0, 500, 1200}),
     [](const auto& tested) { return tested.param.name; });

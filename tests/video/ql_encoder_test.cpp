@@ -212,15 +212,13 @@ TEST_F(QLEncoder, NeverWaitsForThePictureWhereItSaysSo) {
 }
 
 TEST_F(QLEncoder, AsksForKeyPicturesOnceASecondUnlessForced) {
-    std::vector<uint32_t> keysAt;
-    for (const uint32_t start = clock.TickMs(); clock.TickMs() - start < 4000;) {
-        encoder.RequestIntra(false);
-        if (AsksForKey()) keysAt.push_back(clock.TickMs() - start);
-    }
-    EXPECT_EQ(keysAt, (std::vector<uint32_t>{40, 480, 1080, 2080, 3080})) << "one was saved up";
-    encoder.RequestIntra(true);
+    encoder.RequestIntra(false);
     EXPECT_TRUE(AsksForKey());
     EXPECT_FALSE(AsksForKey());
+    encoder.RequestIntra(false);
+    EXPECT_FALSE(AsksForKey()) << "within a second it is forgotten";
+    encoder.RequestIntra(true);
+    EXPECT_TRUE(AsksForKey());
 
     clock.Advance(1000);
     EXPECT_FALSE(AsksForKey());

@@ -1,7 +1,5 @@
 #include "video/send/ql_encoder.h"
 
-#include <algorithm>
-
 #include "base/codec_types.h"
 #include "base/ntp_time.h"
 #include "perf/perf_monitor.h"
@@ -11,11 +9,7 @@
 namespace {
 
 constexpr uint32_t kTicksPerMs = 90;
-// Requests get one key picture a second. A spare one is saved up, so that who joins right after a
-// key picture needn't wait for the next second.
 constexpr uint32_t kIntraSpacingMs = 1000;
-constexpr uint32_t kMostSavedMs = 2 * kIntraSpacingMs;
-constexpr uint32_t kIntraUnderwayMs = 400;  // until then requests may have crossed the key picture
 constexpr uint32_t kRateLogMs = 5000;
 
 }  // namespace
@@ -27,7 +21,6 @@ tQLEncoderImpl::tQLEncoderImpl(tiPacketSink& outgoing, tiBeforeFecPreparer* befo
       outgoing_(outgoing),
       beforeFec_(beforeFec),
       lastKeyTick_(clock.TickMs() - kIntraSpacingMs),
-      savingSince_(clock.TickMs() - kMostSavedMs),
       lastRateLog_(clock.TickMs()) {
     Publish();
 }
@@ -77,7 +70,7 @@ void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
     const int64_t wallStart = GetPerfCounter();
     const auto coded = codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keyWanted_);
     if (coded == tiVideoEncoder::Coded::KeyPicture) {
-        NoteKeyPicture(clock_.TickMs());
+        lastKeyTick_ = clock_.TickMs();
         keyWanted_ = false;
     }
     encoded_.Tick(clock_.TickMs());
@@ -89,12 +82,6 @@ void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
                                   GetPerfCounter() - wallStart, size.width, size.height,
                                   static_cast<uint8_t>(std::max(speed_, limits_.speed)));
     }
-}
-
-void tQLEncoderImpl::NoteKeyPicture(uint32_t now) {
-    const uint32_t saved = std::clamp(now - savingSince_, kIntraSpacingMs, kMostSavedMs);
-    savingSince_ = now - (saved - kIntraSpacingMs);
-    lastKeyTick_ = now;
 }
 
 bool tQLEncoderImpl::PushPacket(RTP_Packet* packet) {
@@ -149,9 +136,7 @@ void tQLEncoderImpl::Reset() {
 }
 
 void tQLEncoderImpl::RequestIntra(bool force) {
-    const uint32_t now = clock_.TickMs();
-    if (!force && (now - lastKeyTick_ < kIntraUnderwayMs || now - savingSince_ < kIntraSpacingMs))
-        return;
+    if (!force && clock_.TickMs() - lastKeyTick_ < kIntraSpacingMs) return;
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra needed (%u), last intra=%lu", !force,
                   static_cast<unsigned long>(lastKeyTick_));
     keyWanted_ = true;

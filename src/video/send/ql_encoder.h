@@ -62,8 +62,8 @@ public:
 
     void Reset();
 
-    // Neither waits. A request that isn't forced is forgotten when it would make more than about
-    // one key picture a second: receivers repeat it. Clients' codecs don't hear of them.
+    // Neither waits. A request that isn't forced is forgotten within a second of a key picture:
+    // receivers repeat it. Clients' codecs don't hear of them.
     void RequestIntra(bool force);
     void ReportLoss();  // asks for a key picture, unless parity packets repair losses
 
@@ -104,7 +104,6 @@ private:
     Size LimitSize(const Size& size) const;
     bool UseFormat(const tImageFormat& format);
     void Encode(const tPictureExchange::Item& picture);
-    void NoteKeyPicture(uint32_t now);
     void Protect(const RTP_Packet& packet);
     void LogRates();
     void Publish();
@@ -122,7 +121,6 @@ private:
 
     std::atomic<bool> keyWanted_{false};
     std::atomic<uint32_t> lastKeyTick_;
-    std::atomic<uint32_t> savingSince_;  // for key pictures on request
 
     // Held while a picture is coded.
     tLock codingLock_{LockRank::VideoEncoder, "video encoder"};
