@@ -136,10 +136,7 @@ void tChannelAudio::ResumeTimestamp() {
     }
     if (heldSince_ == 0) return;
     const uint32_t elapsed = Clock::System().TickMs() - heldSince_;
-    // In the payload's clock, not in the encoder's: peers are used to it.
-    if (const uint32_t rate = GetEncoderClockRate()) {
-        encoder_->SetTimestamp(heldTimestamp_ + rate / 1000 * elapsed);
-    }
+    encoder_->SetTimestamp(heldTimestamp_ + 8 * elapsed);
 }
 
 void tChannelAudio::EncodeStep(bool signalled) {

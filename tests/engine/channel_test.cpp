@@ -320,7 +320,7 @@ TEST_F(Channels, KnowTheUsualPayloadTypes) {
 
 TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     WireEnd end;
-    ASSERT_EQ(SetEncoder(end.channel, "G.729", 18, 160), 0u);
+    ASSERT_EQ(SetEncoder(end.channel, "TAVREL ZANT Ver2.5", 120, 160), 0u);  // 16 units a ms
     ASSERT_EQ(end.Start(), 0u);
     const auto speaks = [&] { return !TakeVoice(end).empty(); };
     const auto fallsSilent = [&] {  // what waits in the queue still goes out
@@ -341,7 +341,7 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     EXPECT_TRUE(fallsSilent());
     ASSERT_EQ(ZelaudioSetMute(end.channel, 0), 0u);
     // Else the other end would take the pause for a delay of the network, and keep it.
-    EXPECT_GE(timestamp() - spoken, 100u * 8);
+    EXPECT_GE(timestamp() - spoken, 100u * 16);
 
     // The first hold after a change of codec begins the count anew, the next ones continue it.
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
@@ -349,7 +349,7 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     EXPECT_TRUE(fallsSilent());
     ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
     const uint32_t before = timestamp();
-    EXPECT_LT(before, 8000u);
+    EXPECT_LT(before, 16000u);
     const auto begun = std::chrono::steady_clock::now();
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
     EXPECT_TRUE(fallsSilent());
@@ -357,7 +357,7 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
     const uint32_t later = timestamp();
     const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - begun;
-    EXPECT_NEAR((later - before) / 8.0, took.count(), 200);
+    EXPECT_NEAR((later - before) / 16.0, took.count(), 200);
 
     ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
     ASSERT_EQ(ZelaudioStopChannel(end.channel), 0u);
