@@ -47,7 +47,7 @@ TEST(MixKernels, TheLimitSparesWhatIsSmallAndStopsWhatIsLarge) {
 }
 
 TEST(GainRamp, MuteAndGainFadeOverOneBlock) {
-    tGainRamp ramp;
+    tGainRamp ramp(true);
     const auto process = [&] {
         std::vector<float> block(4, 1.0f);
         ramp.Process(block);

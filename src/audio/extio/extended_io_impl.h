@@ -97,7 +97,7 @@ private:
     tExtendedIOParams params_;
     std::atomic<bool> micMute_{false};
     std::atomic<float> micGain_{1.0f};
-    tGainRamp micRamp_;  // the audio thread's
+    tGainRamp micRamp_{false};  // the audio thread's
     std::atomic<uint32_t> deviceRate_{0};
 
     tBlockPool blocks_{sizeof(tAudioBlock), 16};
@@ -111,7 +111,7 @@ private:
     uint64_t position_ = 0;
 
     tSoundJoint speakerJoint_;
-    tGainRamp speakerGain_;
+    tGainRamp speakerGain_{true};
     std::vector<float> speaker_;  // mixed, not yet read
     size_t speakerHeld_ = 0;
     std::atomic<bool> outputsStopped_{false};

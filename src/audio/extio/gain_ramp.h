@@ -3,9 +3,12 @@
 #include <span>
 
 // A volume control without clicks: a change of gain or mute fades across the next block.
-// The first block fades in. Its owner's lock guards it.
+// Its owner's lock guards it.
 class tGainRamp {
 public:
+    // `fadesIn`: the first block, too.
+    explicit tGainRamp(bool fadesIn) : state_(fadesIn ? State::Ramp : State::Unity) {}
+
     void SetMute(bool mute);
     void SetGain(float gain);
     void Process(std::span<float> samples);
@@ -14,7 +17,7 @@ public:
 private:
     enum class State { Ramp, Gain, Silent, Unity };
 
-    State state_ = State::Ramp;
+    State state_;
     bool mute_ = false;
     float gain_ = 1.0f;
     float rampStart_ = 0.0f;
