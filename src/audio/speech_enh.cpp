@@ -453,7 +453,7 @@ bool tSpeechEnh::IsMicrophoneOpen() {
     return isLost ? captureMode_ != CaptureMode::None : devices_.IsCaptureOpen();
 }
 
-// Both pause the thread. Opening restarts the speaker too: its buffers pair with the microphone's.
+// Both pause the thread for a moment, in which the speaker plays what it has.
 bool tSpeechEnh::MicOpen() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::MicOpen()");

@@ -171,8 +171,10 @@ void AudioInterface::CloseDevices() {
 bool AudioInterface::OpenMicrophone() {
     const tLockGuard guardA(lockA_);
     const tLockGuard guardB(lockB_);
-    int32_t result = Open(params_, CaptureMode::Optional);
-    if (result == kDeviceOk) result = StartDevices();
+    captureMode_ = CaptureMode::Optional;
+    int32_t result = OpenCapture();
+    if (result == kDeviceOk && !IsRenderOpen()) result = OpenRender();
+    if (result == kDeviceOk) result = StartDevices();  // the speaker just goes on
     if (result != kDeviceOk && log_) log_->SetError(result);
     return result == kDeviceOk;
 }

@@ -134,6 +134,35 @@ TEST_F(Devices, PairEachRecordedBlockWithWhatWasHeardMeanwhile) {
     EXPECT_NEAR(engine.references[50] - engine.captured[50], 1, 1);
 }
 
+TEST_F(Devices, GoOnPlayingWhenTheMicrophoneComesAndGoes) {
+    VirtualAudioSettings settings;
+    settings.echoGain = 1;
+    VirtualAudio room(settings, clock);
+    std::vector<int16_t> played;
+    room.SetSpeaker([&](std::span<const int16_t> samples) {
+        played.insert(played.end(), samples.begin(), samples.end());
+    });
+    AudioInterface devices(room, engine, {}, clock);
+    ASSERT_EQ(devices.Open(kParams, CaptureMode::Required), 0);
+    ASSERT_EQ(devices.Start(), 0);
+    for (int i = 0; i < 3; ++i) {
+        Run(devices, 200);
+        devices.CloseMicrophone();
+        Run(devices, 200);
+        ASSERT_TRUE(devices.OpenMicrophone());
+        engine.captured.clear();
+        engine.references.clear();
+        Run(devices, 200);
+        // The reference comes first, but not by much.
+        EXPECT_NEAR(engine.references.back() - engine.captured.back(), 2, 2);
+    }
+    const auto first = std::ranges::find(played, 1);
+    for (auto sample = first + 1; sample < played.end(); ++sample) {
+        ASSERT_LE(*sample - sample[-1], 1) << "a gap";
+        ASSERT_GE(*sample, sample[-1]);
+    }
+}
+
 TEST_F(Devices, RunWithoutTheHeap) {
     AudioInterface devices(audio, engine, {}, clock);
     devices.Open(kParams, CaptureMode::Required);
