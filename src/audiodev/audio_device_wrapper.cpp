@@ -322,9 +322,11 @@ int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, uint32_t delay
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): resync performed. (BufDelta=%u)",
                       distance);
-        next = playing + 1;
+        // Only the first buffer has no pairing yet that could be wrong.
+        const bool isFirst = capture_.processed == 0;
+        next = isFirst ? playing : playing + 1;
         capture_.outOfSync = 0;
-        result = kDeviceOutOfSync;
+        if (!isFirst) result = kDeviceOutOfSync;
     } else {
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): out of sync (BufDelta=%u)",

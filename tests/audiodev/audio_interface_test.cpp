@@ -154,7 +154,7 @@ TEST_F(Devices, GoOnPlayingWhenTheMicrophoneComesAndGoes) {
         engine.references.clear();
         Run(devices, 200);
         // The reference comes first, but not by much.
-        EXPECT_NEAR(engine.references.back() - engine.captured.back(), 2, 2);
+        EXPECT_NEAR(engine.references.back() - engine.captured.back(), 1, 1);
     }
     const auto first = std::ranges::find(played, 1);
     for (auto sample = first + 1; sample < played.end(); ++sample) {
