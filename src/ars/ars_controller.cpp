@@ -12,6 +12,7 @@ namespace {
 constexpr uint32_t kRateUpMs = 4000;
 constexpr uint32_t kKeyPictureMs = 2000;
 constexpr uint32_t kInterruptionMs = 2000;
+constexpr uint32_t kFittingRateMs = 15'000;  // is kept so long before more is tried
 
 }  // namespace
 
@@ -184,8 +185,9 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     const uint32_t sinceChange = now - stream.lastChange;
     const std::optional<uint32_t> fitting = std::exchange(stream.fittingRate, std::nullopt);
     const bool lossCut = std::exchange(stream.lossCut, false);
+    if (WaitForReports(now, stream, mode)) return;
     if (fitting) {
-        DrainLine(now, stream, mode, *fitting);
+        FitLine(now, stream, mode, *fitting);
         stream.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, stream, mode);
@@ -201,9 +203,32 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     }
 }
 
+// If our way is as full as that of the reports, sending on would only lose them too.
+bool tArsController::WaitForReports(uint32_t now, tArsStream& stream, tArsMode& mode) {
+    const size_t reports = stream.rateBefore ? 2 : 1;  // one alone may be old
+    bool blind = false;
+    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
+        blind |= participant.GetLine().IsBlind(now, reports);
+    });
+    if (blind == stream.rateBefore.has_value()) return blind;
+    uint32_t rate = 0;
+    if (blind) {
+        stream.rateBefore = stream.profile->BitrateOf(mode);
+    } else {
+        rate = *std::exchange(stream.rateBefore, std::nullopt);
+    }
+    stream.profile->SetRate(rate, mode);
+    Apply(stream, mode, true);
+    return blind;
+}
+
 void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
-    // Well above what the line took, it has become wider.
-    const int32_t steps = lineRate_ != 0 && mode.video.bitrate / 13 > lineRate_ / 10 ? 2 : 1;
+    const uint32_t before = mode.video.bitrate;
+    int32_t steps = 1;
+    if (lineRate_ != 0 && before >= lineRate_) {
+        // Well above what fitted, the line has become wider.
+        steps = before / 11 > lineRate_ / 10 ? 4 : 2;
+    }
     const bool grown =
         now - mode.video.lastKeyPicture >= kKeyPictureMs && stream.profile->Step(steps, mode);
     if (grown) Apply(stream, mode, true);
@@ -216,7 +241,8 @@ void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
         ++growthSteps_;
         lastRaisedRate_ = wholeRate;
     }
-    stream.changePeriod = NextPeriod(wholeRate);
+    const bool fits = before < lineRate_ && mode.video.bitrate >= lineRate_;
+    stream.changePeriod = fits ? kFittingRateMs : NextPeriod(wholeRate);
 }
 
 // The more the rate exceeds what went well before, the longer.
@@ -228,17 +254,16 @@ uint32_t tArsController::NextPeriod(uint32_t rate) {
         period < 1150 ? 1000 : static_cast<uint32_t>(std::min<uint64_t>(period, 6500)), 500);
 }
 
-void tArsController::DrainLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate) {
+void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate) {
     if (now - lastInterruption_ < kInterruptionMs) return;
-    const uint32_t data = mode.video.fecData, parity = mode.video.fecParity;
-    if (data != 0) rate = static_cast<uint32_t>(uint64_t{rate} * data / (data + parity));
-    if (stream.profile->BitrateOf(mode) <= rate) return;
-    lineRate_ = rate;
+    const uint32_t before = mode.video.bitrate;
+    stream.profile->SetRate(rate, mode);
+    lineRate_ = mode.video.bitrate;
     referenceReady_ = false;
     growthSteps_ = 0;
-    stream.profile->SetRate(rate, mode);
-    Apply(stream, mode, true);
+    stream.changePeriod = kFittingRateMs;
     stream.lastCut = now;
+    if (lineRate_ != before) Apply(stream, mode, true);
 }
 
 void tArsController::ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode) {

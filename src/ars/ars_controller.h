@@ -34,8 +34,9 @@ private:
     void StepOnHold(uint32_t now);
     void StepRateUp(uint32_t now);
     void StepStream(uint32_t now, tArsStream& stream);
+    bool WaitForReports(uint32_t now, tArsStream& stream, tArsMode& mode);
     void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
-    void DrainLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate);
+    void FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate);
     void ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode);
 
     bool RaiseRates(bool remember);
@@ -60,6 +61,6 @@ private:
     bool referenceReady_ = false;
     uint32_t lastRaisedRate_ = 0;
     uint32_t growthSteps_ = 0;
-    uint32_t lineRate_ = 0;  // that the line took when it was too full
+    uint32_t lineRate_ = 0;  // that last fitted a line that was too full
     tArsParticipant::FecRequest lastFec_{0, 0};
 };

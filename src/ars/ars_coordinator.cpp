@@ -203,6 +203,10 @@ bool tArsCoordinator::RemoveParticipant(uint32_t now, uint32_t stream, uint32_t 
     return binding && binding->RemoveParticipant(now, participant);
 }
 
+void tArsCoordinator::OnVideoArrived(const RTP_Packet& packet) {
+    if (tArsStreamBinding* const binding = Find(packet.streamKey)) binding->OnVideoArrived(packet);
+}
+
 void tArsCoordinator::OnPacketReceived(uint32_t arrival, const RTP_Packet& packet) {
     if (tArsStreamBinding* const binding = Find(packet.streamKey)) {
         binding->OnPacketReceived(arrival, packet);

@@ -43,7 +43,9 @@ public:
     bool AddParticipant(uint32_t now, uint32_t stream, uint32_t participant);
     bool RemoveParticipant(uint32_t now, uint32_t stream, uint32_t participant);
 
-    // Packets name their stream and participant (streamKey, participantKey).
+    // Packets name their stream and participant (streamKey, participantKey). Video is received when
+    // it is used, since a mended hole is none; but its way is judged as soon as it arrives.
+    void OnVideoArrived(const RTP_Packet& packet);
     void OnPacketReceived(uint32_t arrival, const RTP_Packet& packet);
     void OnPacketSent(uint32_t now, const RTP_Packet& packet);
     void OnFeedback(uint32_t now, uint32_t stream, uint32_t participant,

@@ -47,8 +47,8 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
     uint32_t roundTrip = 0;
     const bool measured = MeasureRoundTrip(now, stream, record, match, roundTrip);
     if (measured) {
-        line_.Push(
-            {now - record.holdTime, roundTrip, match.sentBytes, record.lastSequence, record.lost});
+        line_.Push({now, now - record.holdTime, roundTrip, match.sentBytes, record.lastSequence,
+                    record.lost});
         if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
     }
     if (stream.feedbackSeen) {

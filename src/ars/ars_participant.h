@@ -40,9 +40,10 @@ public:
     void OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
                          const tArsFeedbackRecord& record);
 
-    void OnVideoReceived(uint32_t arrival, uint32_t timestamp) {
+    void OnVideoArrived(uint32_t arrival, uint32_t timestamp) {
         line_.OnPacketReceived(arrival, timestamp);
     }
+    const tLineMeter& GetLine() const { return line_; }
 
     bool HasProblem() const { return problem_; }
     void ClearProblems();

@@ -36,13 +36,14 @@ struct tArsStream {
     uint32_t lastChange = 0;
     uint32_t changePeriod = 2000;
 
-    // Cuts that the next step makes.
+    // Changes that the next step makes.
     bool lossCut = false;
-    std::optional<uint32_t> fittingRate;  // bit/s, where the present one fills the line's queue
+    std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
     uint32_t lastCut;
     uint32_t roundTripPeriod = 200;
 
-    std::optional<tArsMode> saved;  // before a step up
+    std::optional<tArsMode> saved;       // before a step up
+    std::optional<uint32_t> rateBefore;  // bit/s, while reports stay out
 
     bool IsAdapted() const { return on && profile && control; }
 };

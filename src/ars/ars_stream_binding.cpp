@@ -84,14 +84,17 @@ void tArsStreamBinding::ResetAllParticipantStats() {
     for (const Participant& participant : participants_) participant.received->Clear();
 }
 
+void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
+    if (const Participant* const participant = Find(packet.participantKey)) {
+        ars_.GetParticipant(participant->id)
+            ->OnVideoArrived(packet.arrivalTime, static_cast<uint32_t>(packet.mediaTimestamp));
+    }
+}
+
 void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& packet) {
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
     participant->received->PushPacket(arrival, GetClockRate(packet.codecType), packet);
-    if (GetCodecKind(packet.codecType) == CodecKind::Video && !packet.retransmitted) {
-        ars_.GetParticipant(participant->id)
-            ->OnVideoReceived(arrival, static_cast<uint32_t>(packet.mediaTimestamp));
-    }
     if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
 }
 

@@ -43,6 +43,7 @@ public:
     void ResetAllParticipantStats();
     void ResetLossStats() { sent_.Clear(); }
 
+    void OnVideoArrived(const RTP_Packet& packet);
     void OnPacketReceived(uint32_t arrival, const RTP_Packet& packet);
     void OnPacketSent(uint32_t now, const RTP_Packet& packet);
     void OnFeedback(uint32_t now, uint32_t ssrc, const tArsFeedbackRecord& record);

@@ -248,7 +248,9 @@ std::vector<uint32_t> tChannelVideo::GetParticipantList() {
 }
 
 void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {
-    if (GetCodecKind(packet.codecType) != CodecKind::Video && !packet.isFec) return;
+    const bool video = GetCodecKind(packet.codecType) == CodecKind::Video;
+    if (!video && !packet.isFec) return;
+    if (video) engine_.GetArs().OnVideoArrived(packet);
     decoder_->PushMediaPacket(packet);
 }
 

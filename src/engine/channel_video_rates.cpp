@@ -121,6 +121,7 @@ bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {
 
 bool tChannelVideo::SetVideoMode(const tArsVideoMode& mode) {
     encoder_->PostParams(ToEncoderParams(mode));
+    channel_.GetQueue().SetMeantRate(GetMadeRate(mode));
     return true;
 }
 

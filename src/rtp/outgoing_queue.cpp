@@ -138,6 +138,11 @@ void tOutgoingQueue::SetDelayedSending(bool on) {
     LogPrintfSafe(&log_, kLogFull, "Delayed sending is %s.", on ? "enabled" : "disabled");
 }
 
+void tOutgoingQueue::SetMeantRate(uint32_t rate) {
+    const std::lock_guard guard(lock_);
+    pacer_.SetMeantRate(rate);
+}
+
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const std::lock_guard guard(lock_);
     pacer_.AddMade({clock_.TickMs(), bytes}, OldestWaiting());

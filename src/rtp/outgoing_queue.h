@@ -36,6 +36,8 @@ public:
     // On: media leaves as fast as it was made over the last second, and a little faster, in place
     // of bursts.
     void SetDelayedSending(bool on);
+    // The bit rate that media is made for: when it is more for a moment, it waits here.
+    void SetMeantRate(uint32_t rate);
 
     // Accounts for traffic that left past the queue (retransmissions).
     void AddSentBytes(uint32_t bytes);

@@ -1,5 +1,6 @@
 #include "rtp/send_pacer.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -41,6 +42,13 @@ uint32_t tSendPacer::MeasuredRate() const {
     return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
 }
 
+uint32_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
+    constexpr uint32_t kPatienceMs = 400;
+    const uint32_t measured = MeasuredRate();
+    if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
+    return std::min(measured, meantRate_ / 5 * 7);  // headers need some
+}
+
 bool tSendPacer::Release(uint32_t now, const Item* waiting) {
     Trim(now, waiting);
     if (!started_) {
@@ -54,7 +62,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
         lastRelease_ = now;
         return false;
     }
-    const uint64_t rate = MeasuredRate();
+    const uint64_t rate = ReleaseRate(now - waiting->tick);
     if (rate == 0) {
         lastRelease_ = now;
         return true;

@@ -5,7 +5,8 @@
 #include <vector>
 
 // Decides when the next queued packet may leave, by the rate at which packets were made over the
-// last second. Before half a second is known all may. Not locked: for the outgoing queue.
+// last second. Before half a second is known all may. Where more is made than was meant, the rest
+// waits a little: behind us, it would hold up the sound. Not locked: for the outgoing queue.
 class tSendPacer {
 public:
     struct Item {
@@ -20,11 +21,13 @@ public:
     // True when the oldest waiting packet may leave now.
     bool Release(uint32_t now, const Item* waiting);
 
-    void Restart();  // keeps the history
+    void SetMeantRate(uint32_t rate) { meantRate_ = rate; }  // bit/s of payload; 0: any
+    void Restart();                                          // keeps the history
 
 private:
     void Trim(uint32_t now, const Item* waiting);
     uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
+    uint32_t ReleaseRate(uint32_t waitedMs) const;
     const Item& Oldest() const { return made_[first_]; }
     const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
 
@@ -35,4 +38,5 @@ private:
     uint64_t credit_ = 0;
     bool started_ = false;
     uint32_t lastRelease_ = 0;
+    uint32_t meantRate_ = 0;
 };

@@ -99,6 +99,16 @@ TEST_F(OutgoingQueue, ABurstLeavesAtTheRateOfTheLastSecond) {
     ASSERT_EQ(times.size(), 20u);
     EXPECT_NEAR(times.back(), 19 * 8.7 / 1.2, 15);  // the burst itself counts as made
 
+    // It was meant to be less: it waits longer, but not for ever.
+    queue.SetMeantRate(400'000);
+    for (int i = 0; i < 20; ++i) Push(sequence++);
+    EXPECT_NEAR(Drain().back(), 19 * 1000 * 8 / (400 * 1.4), 15);
+    queue.SetMeantRate(1000);
+    Push(0);
+    Push(1);
+    EXPECT_LT(Drain().back(), 450u);
+    queue.SetMeantRate(0);
+
     // Retransmissions take their share.
     Push(0);
     Push(1);

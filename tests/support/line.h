@@ -29,6 +29,9 @@ public:
         underway_.emplace(free_ + delayMs + chance_(random_) * jitterMs, std::move(datagram));
     }
 
+    // How long a datagram would wait for its turn.
+    double QueueMs(uint32_t now) const { return std::max(free_ - now, 0.0); }
+
     // Gives what has arrived to `take`.
     template <class Take>
     void Deliver(uint32_t now, Take&& take) {

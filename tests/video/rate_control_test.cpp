@@ -73,6 +73,7 @@ private:
         }
         bool SetVideoMode(const tArsVideoMode& mode) override {
             end.encoder.PostParams(ToEncoderParams(mode));
+            end.queue.SetMeantRate(GetMadeRate(mode));
             return true;
         }
         void OnVideoRateControl(bool on) override { end.queue.SetDelayedSending(on); }
@@ -88,6 +89,11 @@ private:
         line.Send(std::move(datagram), bytes, now);
     }
 
+    void OnMediaPacket(RTP_Packet& packet) override {
+        packet.streamKey = handle_;
+        if (!packet.isFec) ars_.OnVideoArrived(packet);
+        VideoEnd::OnMediaPacket(packet);
+    }
     void OnPacketsTaken(std::span<const RTP_Packet> packets) override {
         for (const RTP_Packet& packet : packets) {
             ars_.AddParticipant(clock_.TickMs(), handle_, packet.participantKey);
@@ -145,8 +151,9 @@ protected:
         far_.StartAt(800'000);
     }
 
-    void Run(uint32_t seconds) {
-        for (const uint32_t end = now_ + seconds * 1000; now_ != end; ++now_, clock_.Advance(1)) {
+    void Run(uint32_t seconds) { RunMs(seconds * 1000); }
+    void RunMs(uint32_t ms) {
+        for (const uint32_t end = now_ + ms; now_ != end; ++now_, clock_.Advance(1)) {
             if (now_ % NumberedCamera::kPeriodMs == 0) {
                 camera_.Show(clock_.TickMs());
                 near_.encoder.EncodeStep();
@@ -177,7 +184,7 @@ protected:
 struct Bottleneck {
     uint32_t queueMs;
     bool bothWays;
-    double shown;  // percent, at least; a short queue loses packets at each try of a higher rate
+    double shown;  // percent, at least
 };
 
 class Narrowing : public AdaptedCall, public testing::WithParamInterface<Bottleneck> {};
@@ -203,8 +210,24 @@ TEST_P(Narrowing, CostsFewPicturesAndOneShortFreeze) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
-                         testing::Values(Bottleneck{200, false, 90}, Bottleneck{1000, false, 95},
-                                         Bottleneck{3000, false, 95}, Bottleneck{1000, true, 95}));
+                         testing::Values(Bottleneck{200, false, 95}, Bottleneck{1000, false, 97},
+                                         Bottleneck{3000, false, 98}, Bottleneck{1000, true, 95}));
+
+// The sound of the call takes the same line.
+TEST_F(AdaptedCall, LeavesASteadyLineFreeForOthers) {
+    there_.capacity = 300'000;
+    near_.StartAt(300'000);
+    Run(20);
+    uint32_t full = 0, lowest = near_.Rate();
+    for (int i = 0; i < 600; ++i) {
+        RunMs(100);
+        full += there_.QueueMs(now_) > 100;
+        lowest = std::min(lowest, near_.Rate());
+    }
+    std::printf("%u of 600 times full, %u bit/s at least\n", full, lowest);
+    EXPECT_LE(full, 60u);
+    EXPECT_GE(lowest, 150'000u);
+}
 
 TEST_F(AdaptedCall, DoesNotSufferFromAWayBackThatIsTooFull) {
     near_.StartAt(300'000);

@@ -36,3 +36,9 @@ tQLEncoderParams ToEncoderParams(const tArsVideoMode& mode) {
     params.pixelPercent = static_cast<uint32_t>(std::lround(mode.areaScale * 100));
     return params;
 }
+
+uint32_t GetMadeRate(const tArsVideoMode& mode) {
+    const uint64_t padded = uint64_t{mode.bitrate} * (100 + mode.probe) / 100;
+    const uint64_t parity = mode.fecData ? padded * mode.fecParity / mode.fecData : 0;
+    return static_cast<uint32_t>(padded + parity);
+}

@@ -6,3 +6,6 @@
 // A video encoder's settings as rate control knows them, and back.
 tArsVideoMode ToArsVideoMode(const tQLEncoderParams& params);
 tQLEncoderParams ToEncoderParams(const tArsVideoMode& mode);
+
+// Bit/s of all that it makes, with padding and parity.
+uint32_t GetMadeRate(const tArsVideoMode& mode);
