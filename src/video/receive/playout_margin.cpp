@@ -22,11 +22,14 @@ void tPlayoutMargin::Start(uint32_t timestamp, uint32_t arrival) {
     arrival_ = arrival;
     lateness_ = 0;
     margin_ = kFirstMargin;
+    catchingUp_ = false;
 }
 
 void tPlayoutMargin::StartFaster(uint32_t timestamp, uint32_t arrival) {
     const int32_t mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90;
-    if (mediaMs > static_cast<int32_t>(arrival - arrival_)) Start(timestamp, arrival);
+    if (mediaMs <= static_cast<int32_t>(arrival - arrival_)) return;
+    Start(timestamp, arrival);
+    catchingUp_ = true;
 }
 
 tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arrival,
@@ -51,7 +54,8 @@ double tPlayoutMargin::Lateness(uint32_t timestamp, uint32_t arrival) const {
 }
 
 void tPlayoutMargin::Follow(const Plan& plan) {
-    if (static_cast<int32_t>(plan.timestamp - timestamp_) < 0) return;  // it didn't set the pace
+    if (catchingUp_ && static_cast<int32_t>(plan.timestamp - timestamp_) < 0) return;
+    catchingUp_ = false;
     timestamp_ = plan.timestamp;
     arrival_ = plan.arrival;
     lateness_ = plan.lateness;

@@ -34,4 +34,5 @@ private:
     uint32_t arrival_ = 0;
     double lateness_ = 0;
     float margin_ = kFirstMargin;
+    bool catchingUp_ = false;  // with the packet that set the pace
 };

@@ -139,16 +139,17 @@ bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
     if (tooFar || (hole && media > static_cast<int32_t>(kLongestHole))) {
         return StartAgain(std::move(packet), now);
     }
+    if (!playing_ && media >= static_cast<int64_t>(now - lastArrival_) * 90) CatchUp();
     highest_ = packet->sequence;
     lastArrival_ = now;
     lastTimestamp_ = Timestamp(*packet);
-    if (!playing_) CatchUp(now);
     return Insert(std::move(packet));
 }
 
-// The first packets may have lain in a socket that was open before the call began.
-void tVideoRxBuffer::CatchUp(uint32_t now) {
-    margin_.StartFaster(lastTimestamp_, now);
+// The first packets may have lain in a socket that was open before the call began. Later ones set
+// the pace, each when the next was no slower: one alone may have a wrong time.
+void tVideoRxBuffer::CatchUp() {
+    margin_.StartFaster(lastTimestamp_, lastArrival_);
     const RTP_Packet& first = *queue_.Front();
     if (lastTimestamp_ - Timestamp(first) > kLongestHole) taken_ = first.sequence - 1;
 }

@@ -83,7 +83,7 @@ private:
     bool Start(tPooledPacket packet, uint32_t now);
     bool StartAgain(tPooledPacket packet, uint32_t now);
     bool PushAhead(tPooledPacket packet, uint32_t now);
-    void CatchUp(uint32_t now);
+    void CatchUp();
     bool PushLate(tPooledPacket packet, uint32_t now);
     bool PushFar();
     bool Insert(tPooledPacket packet);
