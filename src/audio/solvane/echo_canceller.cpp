@@ -299,6 +299,8 @@ void tEchoCanceller::Adapt() {
         const Complex16 factor = GetUpdateFactor(k, tEchoFilter::GetNews(errors[k], last, k));
         if (factor != Complex16{}) filter_.Learn(which, k, factor);
     }
+    drift_.Process(errors_, echoes_);
+    filter_.Turn(drift_.GetTurn());
     lastNearEnd_ = spectra_.nearEnd;
     filter_.Advance();
 }
@@ -335,6 +337,7 @@ void tEchoCanceller::CheckConvergence() {
     if (++peakTapCount_ == kPeakTapBlocks) {
         peakTapCount_ = 0;
         peakTap_ = filter_.FindPeakTap();
+        filter_.WeighParts();
     }
 }
 

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "audio/solvane/aec_presets.h"
+#include "audio/solvane/clock_drift.h"
 #include "audio/solvane/comfort_noise.h"
 #include "audio/solvane/echo_detectors.h"
 #include "audio/solvane/echo_filter.h"
@@ -113,6 +114,7 @@ private:
     tSpectrumAnalyser::tSpectra spectra_;
     std::array<slv::Complex16, kBins> lastNearEnd_{};
     tEchoFilter filter_;
+    tClockDrift drift_;
     int stepShift_ = 6;  // log2 of the taps
     std::array<int32_t, kBins> farPower_{};
     tSpectrum errors_{};

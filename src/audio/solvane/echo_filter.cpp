@@ -1,7 +1,23 @@
 #include "audio/solvane/echo_filter.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
+
+namespace {
+
+constexpr float kLeastWeight = 0.5f;  // beside the strongest part's 1: the room may change
+
+int Magnitude(slv::Complex16 x) {
+    return std::abs(x.re) + std::abs(x.im);
+}
+
+slv::Complex16 Scale(slv::Complex16 x, float factor) {
+    return {slv::Sat16(std::lround(static_cast<float>(x.re) * factor)),
+            slv::Sat16(std::lround(static_cast<float>(x.im) * factor))};
+}
+
+}  // namespace
 
 void tEchoFilter::Resize(size_t taps) {
     taps_ = taps;
@@ -20,6 +36,7 @@ void tEchoFilter::ClearHistory() {
 
 void tEchoFilter::ClearFilters() {
     for (auto& filter : filters_) std::ranges::fill(filter, slv::Complex16{});
+    weights_.fill(1);
 }
 
 void tEchoFilter::Push(size_t bin, slv::Complex16 farEnd) {
@@ -45,13 +62,42 @@ slv::Complex32 tEchoFilter::Estimate(Which which, size_t bin, size_t age) const 
 }
 
 void tEchoFilter::Learn(Which which, size_t bin, slv::Complex16 factor) {
-    const std::span news = std::span(news_).subspan(Start(bin), taps_);
-    slv::TapUpdate(news, std::span(filters_[which]).subspan(bin * taps_, taps_), factor);
+    const size_t length = taps_ / kParts;
+    for (size_t part = 0; part < kParts; ++part) {
+        const size_t from = part * length;
+        slv::TapUpdate(std::span(news_).subspan(Start(bin) + from, length),
+                       std::span(filters_[which]).subspan(bin * taps_ + from, length),
+                       Scale(factor, weights_[part]));
+    }
+}
+
+void tEchoFilter::WeighParts() {
+    weights_.fill(1);  // so that an empty filter's are equal
+    for (size_t i = 0; i < filters_[Main].size(); ++i) {
+        weights_[i % taps_ * kParts / taps_] += static_cast<float>(Magnitude(filters_[Main][i]));
+    }
+    const float most = *std::ranges::max_element(weights_);
+    for (float& weight : weights_) {
+        weight = (weight / most + kLeastWeight) / (1 + kLeastWeight);
+    }
+}
+
+void tEchoFilter::Turn(double angle) {
+    turning_ = (turning_ + 1) % kTurns;
+    for (size_t k = turning_; k < kBins; k += kTurns) {
+        // The filters are conjugated.
+        const double turn = -angle * static_cast<double>(kTurns * k);
+        const slv::Complex16 change = {slv::Clip16(32768 * (std::cos(turn) - 1)),
+                                       slv::Clip16(32768 * std::sin(turn))};
+        for (auto& filter : filters_) {
+            const std::span taps = std::span(filter).subspan(k * taps_, taps_);
+            slv::TapUpdate(taps, taps, change);
+        }
+    }
 }
 
 int tEchoFilter::FindPeakTap() const {
     int peak = 0;
-    for (const slv::Complex16 tap : filters_[Main])
-        peak = std::max(peak, std::abs(tap.re) + std::abs(tap.im));
+    for (const slv::Complex16 tap : filters_[Main]) peak = std::max(peak, Magnitude(tap));
     return peak;
 }

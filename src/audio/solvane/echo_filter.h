@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -12,7 +13,7 @@ public:
     static constexpr size_t kBins = 65;
     enum Which { Main, Second };
 
-    // Allocates; `taps`: blocks of the past, a multiple of 4.
+    // Allocates; `taps`: blocks of the past, a multiple of 32.
     void Resize(size_t taps);
     size_t GetTaps() const { return taps_; }
 
@@ -35,6 +36,14 @@ public:
     slv::Complex16 GetNews(size_t bin) const { return news_[Start(bin)]; }
     void Learn(Which which, size_t bin, slv::Complex16 factor);
 
+    // Lets those parts of the filters learn fastest that hold most of the echo. The others would
+    // add more noise than they take away.
+    void WeighParts();
+
+    // Turns the phase of the echo that is expected, by `angle` in radians for each bin's number. To
+    // be called for every block; a block turns only some of the bins, by as much more.
+    void Turn(double angle);
+
     // The main filter's largest coefficient, |re| + |im| in Q15.
     int FindPeakTap() const;
 
@@ -45,9 +54,14 @@ private:
         history[Start(bin)] = history[Start(bin) + taps_ + 1] = value;
     }
 
+    static constexpr size_t kParts = 8;
+    static constexpr size_t kTurns = 8;  // blocks until every bin had its turn
+
     size_t taps_ = 0;
     size_t position_ = 0;
     std::vector<slv::Complex16> history_;
     std::vector<slv::Complex16> news_;
     std::vector<slv::Complex16> filters_[2];
+    std::array<float, kParts> weights_;  // 1 for the strongest
+    size_t turning_ = 0;
 };

@@ -19,8 +19,8 @@ constexpr float kLeastEcho = 50;
 constexpr float kLeastError = 4;
 
 constexpr float kHighestShare = 3;  // of one bin, lest a single tone decide
-constexpr float kLikelihoodSmoothing = 0.05f;
-constexpr float kThreshold = 0.4f;
+constexpr float kLikelihoodSmoothing = 0.1f;
+constexpr float kThreshold = 0.3f;
 constexpr float kClear = 1.2f;
 
 float PowerOf(slv::Complex32 x) {
@@ -40,15 +40,16 @@ void tNearVoice::tBin::Follow(float newError, float newEcho) {
     echo += (newEcho - echo) * (newEcho > echo ? kEchoRise : kEchoFall);
 }
 
-void tNearVoice::tBin::Learn(bool fast) {
+void tNearVoice::tBin::Learn(bool fast, float noise) {
     const float rate = fast ? kLearning : kLearningBesideVoice;
-    usualError += (error - usualError) * rate;
+    const float echoError = std::max(error - std::max(floor, noise), 0.0f);
+    usualError += (echoError - usualError) * rate;
     usualEcho += (echo - usualEcho) * rate;
 }
 
 float tNearVoice::tBin::GetExpected(float noise) const {
     const float left = usualEcho > 0 ? std::min(usualError / usualEcho, 1.0f) : 1;
-    return left * echo + floor + noise + kLeastError;
+    return left * echo + std::max(floor, noise) + kLeastError;
 }
 
 void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
@@ -59,7 +60,7 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
         const float echo = PowerOf(echoes[k]);
         bins_[k].Follow(PowerOf(errors[k]), echo);
         sum += LikelihoodOf(bins_[k].error / bins_[k].GetExpected(noise.GetNoise(k)));
-        if (echo > kLeastEcho) bins_[k].Learn(learn);
+        if (echo > kLeastEcho) bins_[k].Learn(learn, noise.GetNoise(k));
     }
     likelihood_ += (sum / (kEndBin - kFirstBin) - likelihood_) * kLikelihoodSmoothing;
 }

@@ -30,7 +30,7 @@ private:
         float usualEcho = 0;
 
         void Follow(float newError, float newEcho);
-        void Learn(bool fast);
+        void Learn(bool fast, float noise);
         float GetExpected(float noise) const;
     };
 
