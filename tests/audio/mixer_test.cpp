@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <thread>
 
@@ -297,6 +299,16 @@ TEST_F(MixerTest, TheOwnVoiceNeverJumps) {
     for (size_t i = 1; i < sent.size(); ++i) {
         ASSERT_LE(std::abs(sent[i] - sent[i - 1]), 1500) << "at " << i;
     }
+}
+
+TEST_F(MixerTest, ANewCallBeginsWithoutAnEchoOfTheLast) {
+    Speak(0, 10000);
+    tExtendedInput* const input = AddInput(kChannelInput);
+    Hear(*input, 160);
+    input->SetParams({.mask = Params::kGain, .gain = 0.5f});
+    input->Clear();
+    Speak(0, 0);
+    EXPECT_THAT(Hear(*input, 160), testing::Each(0));
 }
 
 TEST_F(MixerTest, MutingTheMicrophoneFadesIt) {

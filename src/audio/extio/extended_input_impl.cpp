@@ -53,6 +53,7 @@ void tExtendedInputImpl::Clear() {
 
 void tExtendedInputImpl::Reset() {
     ring_.Clear();
+    joint_ = {};  // what comes next follows a silence
     readEvent_.Clear();
     lost_ = 0;
 }
