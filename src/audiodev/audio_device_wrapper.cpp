@@ -126,7 +126,7 @@ int32_t tAudioDeviceWrapper::StartCaptureDevice(const tAudioDeviceParams& params
     capture_.rate = params.captureRate;
     capture_.intervalMs = bufferMs / 2;
     capture_.putBackDelay = 5;
-    capture_.outOfSync = 3;  // the first buffer that doesn't fit sets the pairing at once
+    capture_.outOfSync = 3;  // the first buffer sets the pairing at once
     capture_.active = true;
     return kDeviceOk;
 }
@@ -315,15 +315,14 @@ int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, uint32_t delay
 
     int32_t result = kDeviceOk;
     uint32_t next = last + 1;
-    if (distance <= 2) {
+    const bool isFirst = capture_.processed == 0;  // it has no pairing yet, right or wrong
+    if (distance <= 2 && !isFirst) {
         // One late look at the position means nothing.
         capture_.outOfSync = 0;
     } else if (++capture_.outOfSync >= 3) {
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): resync performed. (BufDelta=%u)",
                       distance);
-        // Only the first buffer has no pairing yet that could be wrong.
-        const bool isFirst = capture_.processed == 0;
         next = isFirst ? playing : playing + 1;
         capture_.outOfSync = 0;
         if (!isFirst) result = kDeviceOutOfSync;

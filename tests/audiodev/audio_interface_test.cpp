@@ -145,14 +145,14 @@ TEST_F(Devices, GoOnPlayingWhenTheMicrophoneComesAndGoes) {
     AudioInterface devices(room, engine, {}, clock);
     ASSERT_EQ(devices.Open(kParams, CaptureMode::Required), 0);
     ASSERT_EQ(devices.Start(), 0);
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 100; ++i) {  // wherever in its ring of buffers the speaker is
         Run(devices, 200);
         devices.CloseMicrophone();
         Run(devices, 200);
         ASSERT_TRUE(devices.OpenMicrophone());
         engine.captured.clear();
         engine.references.clear();
-        Run(devices, 200);
+        Run(devices, 210);
         // The reference comes first, but not by much.
         EXPECT_NEAR(engine.references.back() - engine.captured.back(), 1, 1);
     }
