@@ -80,7 +80,17 @@ TEST_F(MixerTest, AVoiceStaysAsLoudWhileAnotherFallsSilent) {
     Step(100);
     const auto [low, high] = std::ranges::minmax(speaker);
     EXPECT_LE(high - low, 1);
+
+    // Whoever leaves or joins switches the limiter.
     other->DeleteOutput();
+    Step(10);
+    EXPECT_EQ(speaker.back(), 16000);
+    AddOutput(kParticipantOutput, Tone(0, 0));
+    Step(10);
+    EXPECT_LT(speaker.back(), 15000);
+    for (size_t i = 1; i < speaker.size(); ++i) {
+        ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 20) << "at " << i;
+    }
 }
 
 TEST_F(MixerTest, FullScaleNeverWraps) {

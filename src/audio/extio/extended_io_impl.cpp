@@ -100,6 +100,7 @@ tiExtendedOutput* tExtendedIOImpl::RegisterOutputChannel(uint32_t type, const Ch
     outputs_.push_back(std::move(created));
     graph_.AddSource(output);
     UpdateSourceLinks(output, false);
+    if (outputs_.size() > 1) ExpectJumps(output);  // the limiter begins to change the others'
     if (IsSpecial(output)) {
         if (!IsForSpeakerOnly(output)) RecountSpecialOutputs();
         if (++specialOutputs_ == 1) host_.OnSpecialOutputs(1);
@@ -143,16 +144,17 @@ void tExtendedIOImpl::DeleteOutput(tExtendedOutput& output) {
     outputs_.erase(found);
 }
 
+void tExtendedIOImpl::ExpectJumps(const tExtendedOutput& output) {
+    if (graph_.FindLink(output, *this)) speakerJoint_.ExpectJump();
+    for (auto& input : inputs_) {
+        if (graph_.FindLink(output, *input)) input->joint_.ExpectJump();
+    }
+}
+
 void tExtendedIOImpl::TakeOut(tExtendedOutput& output) {
     if (!output.inGraph_) return;
     output.inGraph_ = false;
-    const auto hears = [&](const tiMixSink& sink) {
-        return output.IsSounding() && graph_.FindLink(output, sink);
-    };
-    if (hears(*this)) speakerJoint_.ExpectJump();
-    for (auto& input : inputs_) {
-        if (hears(*input)) input->joint_.ExpectJump();
-    }
+    ExpectJumps(output);  // its own sound ends, and the limiter perhaps
     graph_.RemoveSource(output);
     for (auto& input : inputs_) UpdateMixActivity(*input);
     if (IsSpecial(output)) {

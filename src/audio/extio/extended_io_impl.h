@@ -85,6 +85,7 @@ private:
     void UpdateMixActivity(tExtendedInputImpl& input);
     void RecountSpecialOutputs();
     void RecountSpecialOutputs(tExtendedInputImpl& input);
+    void ExpectJumps(const tExtendedOutput& output);
     void TakeOut(tExtendedOutput& output);
     void CleanupStoppedOutputs();
     bool IsEmpty() const;

@@ -17,8 +17,6 @@ public:
     bool GetParams(tExtendedIOChannelParams& params) override;
     bool SetParams(const tExtendedIOChannelParams& params) override;
 
-    bool IsSounding() const { return !stopped_ && silentSteps_ == 0; }
-
     uint32_t GetType() const override { return type_; }
     bool IsActive() const override { return inGraph_ && !stopped_; }
     tAudioBlockRef PopInput(const tMixTime& time) override;
