@@ -10,7 +10,7 @@
 namespace {
 
 constexpr uint32_t kShortestShow = 10;  // ms
-constexpr int32_t kMostLate = 30;
+constexpr int32_t kMostLate = 100;  // later ones don't even get that
 constexpr uint32_t kRenderDelayPace = 5;  // ms for each that the delay changes by
 constexpr int32_t kRenderDelayTolerance = 40;
 
