@@ -256,7 +256,8 @@ void tEchoCanceller::Predict() {
 
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
-    nearVoice_.Process(errors_, echoes_, noise_, !detectors_.IsDoubleTalk());
+    const bool onlyEcho = !detectors_.IsDoubleTalk() || !detectors_.IsFilterRight();
+    nearVoice_.Process(errors_, echoes_, noise_, onlyEcho);
     const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
         detectors_.DetectDoubleTalk(sums_, levels_,

@@ -3,6 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 
+namespace {
+
+constexpr float kSmoothing = 0.05f;  // over 40 ms
+
+}  // namespace
+
 bool tEchoDetectors::IsNearHeard(const tSums& sums, const tEchoLevels& levels,
                                  const tTuning& tuning) const {
     if (farLoud_) {
@@ -45,6 +51,9 @@ void tEchoDetectors::ReleaseDoubleTalk() {
 }
 
 void tEchoDetectors::Smooth(const tSums& sums, int shift) {
+    const auto removed = static_cast<float>(sums.nearEnd - sums.mainError);
+    removed_ += (removed - removed_) * kSmoothing;
+    estimated_ += (static_cast<float>(sums.echo) - estimated_) * kSmoothing;
     if (doubleTalk_ || secondAllowed_) return;
     smoothNear_ -= (smoothNear_ - sums.nearEnd) >> shift;
     smoothEcho_ -= (smoothEcho_ - sums.echo) >> shift;

@@ -52,6 +52,9 @@ public:
     bool IsConverged() const { return converged_; }
     bool IsDoubleTalk() const { return doubleTalk_; }
     bool IsSettled() const { return converged_ && !doubleTalk_; }
+    // Whoever talks, a filter that fits takes away as much as it estimates. After a change of room
+    // it doesn't.
+    bool IsFilterRight() const { return removed_ >= 0.7f * estimated_; }
     // In place of the main filter, which explains too little of what the microphone hears.
     bool MayAdaptSecond() const { return secondAllowed_; }
 
@@ -76,4 +79,6 @@ private:
 
     int64_t smoothNear_ = 0;
     int64_t smoothEcho_ = 0;
+    float removed_ = 0;  // by the main filter, from the microphone's power
+    float estimated_ = 0;
 };

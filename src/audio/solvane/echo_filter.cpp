@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr float kLeastWeight = 0.5f;  // beside the strongest part's 1: the room may change
+constexpr float kLeastWeight = 0.3f;  // beside the strongest part's 1: the room may change
 
 int Magnitude(slv::Complex16 x) {
     return std::abs(x.re) + std::abs(x.im);

@@ -20,7 +20,7 @@ constexpr float kLeastError = 4;
 
 constexpr float kHighestShare = 3;  // of one bin, lest a single tone decide
 constexpr float kLikelihoodSmoothing = 0.1f;
-constexpr float kThreshold = 0.3f;
+constexpr float kThreshold = 0.25f;
 constexpr float kClear = 1.2f;
 
 float PowerOf(slv::Complex32 x) {
@@ -34,22 +34,22 @@ float LikelihoodOf(float ratio) {
 
 }  // namespace
 
-void tNearVoice::tBin::Follow(float newError, float newEcho) {
+void tNearVoice::tBin::Follow(float newError, float newEcho, float newNoise) {
     error += (newError - error) * kErrorSmoothing;
     floor = std::min(floor * kFloorRise, error + 1);
+    noise = std::max(floor, newNoise);
     echo += (newEcho - echo) * (newEcho > echo ? kEchoRise : kEchoFall);
 }
 
-void tNearVoice::tBin::Learn(bool fast, float noise) {
+void tNearVoice::tBin::Learn(bool fast) {
     const float rate = fast ? kLearning : kLearningBesideVoice;
-    const float echoError = std::max(error - std::max(floor, noise), 0.0f);
-    usualError += (echoError - usualError) * rate;
+    usualError += (std::max(error - noise, 0.0f) - usualError) * rate;
     usualEcho += (echo - usualEcho) * rate;
 }
 
-float tNearVoice::tBin::GetExpected(float noise) const {
+float tNearVoice::tBin::GetExpected() const {
     const float left = usualEcho > 0 ? std::min(usualError / usualEcho, 1.0f) : 1;
-    return left * echo + std::max(floor, noise) + kLeastError;
+    return left * echo + noise + kLeastError;
 }
 
 void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
@@ -58,9 +58,9 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
     float sum = 0;
     for (size_t k = kFirstBin; k < kEndBin; ++k) {
         const float echo = PowerOf(echoes[k]);
-        bins_[k].Follow(PowerOf(errors[k]), echo);
-        sum += LikelihoodOf(bins_[k].error / bins_[k].GetExpected(noise.GetNoise(k)));
-        if (echo > kLeastEcho) bins_[k].Learn(learn, noise.GetNoise(k));
+        bins_[k].Follow(PowerOf(errors[k]), echo, noise.GetNoise(k));
+        sum += LikelihoodOf(bins_[k].error / bins_[k].GetExpected());
+        if (echo > kLeastEcho) bins_[k].Learn(learn);
     }
     likelihood_ += (sum / (kEndBin - kFirstBin) - likelihood_) * kLikelihoodSmoothing;
 }

@@ -12,7 +12,7 @@ class tNearVoice {
 public:
     static constexpr size_t kBins = 65;
 
-    // One block's spectra, in 16.16. `learn`: nobody is known to talk over the far end.
+    // One block's spectra, in 16.16. `learn`: what is left is echo, not a voice.
     void Process(std::span<const slv::Complex32, kBins> errors,
                  std::span<const slv::Complex32, kBins> echoes, const tNoiseSuppressor& noise,
                  bool learn);
@@ -24,14 +24,15 @@ private:
     // Powers.
     struct tBin {
         float error = 0;
-        float floor = 1e9f;    // the lowest error of late: noise that nobody has learnt yet
+        float floor = 1e9f;    // the lowest error of late
+        float noise = 0;       // known, or so new that only the floor shows it
         float echo = 0;        // lasts a little, as the room does
-        float usualError = 0;  // these two over a longer time
+        float usualError = 0;  // these two over a longer time, without the noise
         float usualEcho = 0;
 
-        void Follow(float newError, float newEcho);
-        void Learn(bool fast, float noise);
-        float GetExpected(float noise) const;
+        void Follow(float newError, float newEcho, float newNoise);
+        void Learn(bool fast);
+        float GetExpected() const;
     };
 
     std::array<tBin, kBins> bins_{};
