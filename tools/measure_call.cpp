@@ -36,7 +36,7 @@ uint32_t Now() {
 struct tCase {
     const char* name;
     uint32_t seconds;
-    bool adapts;  // the rate of the pictures
+    uint32_t startRate;  // of pictures whose rate adapts, in bit/s; 0: theirs is fixed
     // What the line is like in a millisecond of the call.
     void (*shape)(Relay::Way& way, uint32_t ms, uint32_t seconds);
 
@@ -47,24 +47,23 @@ struct tCase {
 };
 
 const tCase kCases[] = {
-    {"clean", 20, false, [](Relay::Way&, uint32_t, uint32_t) {}, 100, 50, 110},
-    {"loss5", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.05; }, 99.7, 240,
-     250},
-    {"loss10", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.1; }, 99, 320,
-     250},
-    {"bursts", 30, false,
+    {"clean", 20, 0, [](Relay::Way&, uint32_t, uint32_t) {}, 100, 50, 110},
+    {"loss5", 30, 0, [](Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.05; }, 99.7, 240, 250},
+    {"loss10", 30, 0, [](Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.1; }, 99, 320, 250},
+    {"bursts", 30, 0,
      [](Relay::Way& way, uint32_t ms, uint32_t) {
          if (ms % 1000 == 0) way.loseNext = 5;
      },
      99, 240, 250},
-    {"jitter", 30, false, [](Relay::Way& way, uint32_t, uint32_t) { way.jitterMs = 80; }, 100, 60,
-     135},
-    {"outage", 67, false,
+    {"jitter", 30, 0, [](Relay::Way& way, uint32_t, uint32_t) { way.jitterMs = 80; }, 100, 60, 135},
+    {"outage", 67, 0,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          way.loss = ms - seconds * 500 < 2000 ? 1 : 0;
      },
      96.5, 2200, 250},
-    {"narrow", 100, true,
+    {"thin", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 300'000; }, 97,
+     500, 150},
+    {"narrow", 100, 800'000,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          const uint32_t tenth = ms / (seconds * 100);
          way.capacity = tenth >= 2 && tenth < 5 ? 200'000 : 1'000'000;
@@ -112,7 +111,7 @@ void OnPicture(void*, const tZelPicture* picture, uint32_t, uint32_t) {
         std::printf("picture %u %u\n", now, FrameAgeMs(*number, kRate, now));
 }
 
-void StartPictures(uint16_t to, bool adapts) {
+void StartPictures(uint16_t to, uint32_t startRate) {
     uint32_t channel = 0;
     Check(ZelVideoSetCaptureDevice(nullptr), "Opening the camera");
     Check(ZelVideoSetCaptureFrameRate(kRate), "Choosing the camera's rate");
@@ -122,11 +121,11 @@ void StartPictures(uint16_t to, bool adapts) {
     target.type = RENDER_TYPE_CALLBACK;
     target.frame = &OnPicture;
     Check(ZelVideoSetRenderParams(channel, 0, &target), "Choosing where to show pictures");
-    if (adapts) {
+    if (startRate != 0) {
         tZelVideoArs rates{};
         ZelVideoGetArsParams(channel, &rates);
         rates.enable = 1;
-        rates.start_rate = 800'000;
+        rates.start_rate = startRate;
         Check(ZelVideoSetArsParams(channel, &rates), "Letting the rate adapt");
     }
     auto start = StartRecord<tZelVideoStart>(to);
@@ -135,10 +134,10 @@ void StartPictures(uint16_t to, bool adapts) {
     Check(ZelVideoStartChannel(channel, &start), "Starting pictures");
 }
 
-int RunEnd(uint16_t soundPort, uint16_t picturePort, bool adapts, int seconds) {
+int RunEnd(uint16_t soundPort, uint16_t picturePort, uint32_t startRate, int seconds) {
     Check(ZelInit(), "Starting the library");
     const uint32_t sound = StartSound(soundPort);
-    if (picturePort != 0) StartPictures(picturePort, adapts);
+    if (picturePort != 0) StartPictures(picturePort, startRate);
     Sleep(seconds * 1000);
 
     uint32_t count = 1, participant = 0;
@@ -209,7 +208,7 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures) {
         ends[i] = StartEnd(folder / std::to_string(i),
                            {"measure_call", "end", std::to_string(relay.PortFor(i, Relay::kSound)),
                             std::to_string(pictures ? relay.PortFor(i, Relay::kPictures) : 0),
-                            line.adapts ? "1" : "0", std::to_string(seconds)});
+                            std::to_string(line.startRate), std::to_string(seconds)});
     }
     const uint32_t start = Now();
     for (uint32_t now = start, shaped = start; now - start < seconds * 1000; now = Now()) {
@@ -254,7 +253,7 @@ int main(int count, char** arguments) {
     std::vector<std::string> words(arguments + 1, arguments + count);
     const auto number = [&](size_t i) { return std::atoi(words[i].c_str()); };
     if (words.size() == 5 && words[0] == "end")
-        return RunEnd(uint16_t(number(1)), uint16_t(number(2)), number(3) != 0, number(4));
+        return RunEnd(uint16_t(number(1)), uint16_t(number(2)), uint32_t(number(3)), number(4));
 
     const bool pictures = words.empty() || words[0] != "--sound";
     if (!pictures) words.erase(words.begin());

@@ -12,7 +12,7 @@ namespace {
 constexpr uint32_t kRateUpMs = 4000;
 constexpr uint32_t kKeyPictureMs = 2000;
 constexpr uint32_t kInterruptionMs = 2000;
-constexpr uint32_t kFittingRateMs = 15'000;  // is kept so long before more is tried
+constexpr uint32_t kPatienceMs = 15'000;  // with a rate that fits
 
 }  // namespace
 
@@ -23,7 +23,8 @@ tArsController::tArsController(tArsSlots<tArsStream>& streams,
       log_(log),
       random_(now),
       stateTime_(now),
-      holdPeriod_(random_.Between(20000, 10000)) {}
+      holdPeriod_(random_.Between(20000, 10000)),
+      patienceMs_(kPatienceMs) {}
 
 void tArsController::ResetGrowth() {
     referenceRate_ = lastRaisedRate_ = growthSteps_ = lineRate_ = 0;
@@ -226,8 +227,10 @@ void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
     const uint32_t before = mode.video.bitrate;
     int32_t steps = 1;
     if (lineRate_ != 0 && before >= lineRate_) {
-        // Well above what fitted, the line has become wider.
-        steps = before / 11 > lineRate_ / 10 ? 4 : 2;
+        // Well above what fitted, the line has become wider. If not, the sound suffers each time.
+        const bool wider = before / 11 > lineRate_ / 10;
+        steps = wider ? 4 : 2;
+        patienceMs_ = wider ? kPatienceMs : 2 * kPatienceMs;
     }
     const bool grown =
         now - mode.video.lastKeyPicture >= kKeyPictureMs && stream.profile->Step(steps, mode);
@@ -242,7 +245,7 @@ void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
         lastRaisedRate_ = wholeRate;
     }
     const bool fits = before < lineRate_ && mode.video.bitrate >= lineRate_;
-    stream.changePeriod = fits ? kFittingRateMs : NextPeriod(wholeRate);
+    stream.changePeriod = fits ? patienceMs_ : NextPeriod(wholeRate);
 }
 
 // The more the rate exceeds what went well before, the longer.
@@ -261,7 +264,7 @@ void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, u
     lineRate_ = mode.video.bitrate;
     referenceReady_ = false;
     growthSteps_ = 0;
-    stream.changePeriod = kFittingRateMs;
+    stream.changePeriod = patienceMs_;
     stream.lastCut = now;
     if (lineRate_ != before) Apply(stream, mode, true);
 }

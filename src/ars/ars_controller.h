@@ -62,5 +62,6 @@ private:
     uint32_t lastRaisedRate_ = 0;
     uint32_t growthSteps_ = 0;
     uint32_t lineRate_ = 0;  // that last fitted a line that was too full
+    uint32_t patienceMs_;    // before more than that is tried
     tArsParticipant::FecRequest lastFec_{0, 0};
 };

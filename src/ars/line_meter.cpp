@@ -14,8 +14,17 @@ constexpr uint32_t kPercent = 85;  // of what came through
 
 // A queue changes little of what is usual; but the way itself may have become longer.
 void tLineMeter::Usual::Follow(double now, uint32_t elapsed) {
-    const double followMs = now < time ? 3000 : now < time + kQueueMs ? 10'000 : 160'000;
+    constexpr double kShorterMs = 3000, kSameMs = 10'000, kLongerMs = 160'000;
+    const bool queue = now >= time + GetLimit();
+    const double followMs = queue ? kLongerMs : now < time - kQueueMs ? kShorterMs : kSameMs;
+    spread +=
+        (std::abs(now - time) - spread) * std::min(elapsed / (queue ? kLongerMs : kSameMs), 1.0);
     time += (now - time) * std::min(elapsed / followMs, 1.0);
+}
+
+uint32_t tLineMeter::Usual::GetLimit() const {
+    constexpr double kLowestMs = 40;
+    return static_cast<uint32_t>(std::clamp(4 * spread, kLowestMs, double{kQueueMs}));
 }
 
 uint32_t tLineMeter::Usual::GetQueue(double now) const {
@@ -87,7 +96,7 @@ size_t tLineMeter::FindQueue() const {
     constexpr uint32_t kShortestSpanMs = 50;  // one late packet may be jitter
     size_t from = 0;
     while (from + 1 < samples_.Size() && GetSpan(from) < kSpanMs &&
-           trip_.GetQueue(samples_[from + 1].roundTrip) >= kQueueMs) {
+           trip_.GetQueue(samples_[from + 1].roundTrip) >= trip_.GetLimit()) {
         ++from;
     }
     return GetSpan(from) >= kShortestSpanMs ? from : 0;
@@ -99,7 +108,7 @@ std::optional<uint32_t> tLineMeter::GetFittingRate() {
     const uint32_t queue = trip_.GetQueue(samples_.Newest().roundTrip);
     size_t from = FindHeavyLoss();
     if (from == 0) {
-        if (queue < kQueueMs) {
+        if (queue < trip_.GetLimit()) {
             const uint32_t rate = std::exchange(lineRate_, 0);
             return rate ? std::optional(rate / 100 * kPercent) : std::nullopt;
         }

@@ -36,7 +36,9 @@ private:
     struct Usual {
         void Follow(double now, uint32_t elapsed);
         uint32_t GetQueue(double now) const;
+        uint32_t GetLimit() const;
         double time = 0;
+        double spread = 20;
     };
 
     uint32_t GetSpan(size_t from) const {

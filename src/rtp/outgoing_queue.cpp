@@ -145,6 +145,6 @@ void tOutgoingQueue::SetMeantRate(uint32_t rate) {
 
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const std::lock_guard guard(lock_);
-    pacer_.AddMade({clock_.TickMs(), bytes}, OldestWaiting());
+    pacer_.AddMade({clock_.TickMs(), bytes, true}, OldestWaiting());
     if (delayed_) pacer_.AddCredit(bytes);
 }

@@ -22,6 +22,7 @@ void tSendPacer::AddMade(Item item, const Item* waiting) {
     made_[(first_ + count_) % made_.size()] = item;
     ++count_;
     madeBytes_ += item.bytes;
+    if (item.resent) resentBytes_ += item.bytes;
     Trim(item.tick, waiting);
 }
 
@@ -30,6 +31,7 @@ void tSendPacer::Trim(uint32_t now, const Item* waiting) {
     while (count_ && now - Oldest().tick > kHistoryMs &&
            !(waiting && waiting->tick == Oldest().tick)) {
         madeBytes_ -= Oldest().bytes;
+        if (Oldest().resent) resentBytes_ -= Oldest().bytes;
         first_ = (first_ + 1) % made_.size();
         --count_;
     }
@@ -43,10 +45,12 @@ uint32_t tSendPacer::MeasuredRate() const {
 }
 
 uint32_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
-    constexpr uint32_t kPatienceMs = 400;
+    constexpr uint32_t kPatienceMs = 1000;
     const uint32_t measured = MeasuredRate();
     if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
-    return std::min(measured, meantRate_ / 5 * 7);  // headers need some
+    const uint64_t meant = uint64_t{meantRate_} * 7 / 5;  // headers need some
+    const uint64_t resent = madeBytes_ ? measured * resentBytes_ / madeBytes_ : 0;
+    return static_cast<uint32_t>(std::min<uint64_t>(measured, meant + resent));
 }
 
 bool tSendPacer::Release(uint32_t now, const Item* waiting) {

@@ -12,6 +12,7 @@ public:
     struct Item {
         uint32_t tick;
         uint32_t bytes;
+        bool resent = false;
     };
 
     // `waiting`: the oldest packet that still waits to be released, or null.
@@ -35,6 +36,7 @@ private:
     size_t first_ = 0;
     size_t count_ = 0;
     uint64_t madeBytes_ = 0;
+    uint64_t resentBytes_ = 0;  // of these
     uint64_t credit_ = 0;
     bool started_ = false;
     uint32_t lastRelease_ = 0;

@@ -106,7 +106,7 @@ TEST_F(OutgoingQueue, ABurstLeavesAtTheRateOfTheLastSecond) {
     queue.SetMeantRate(1000);
     Push(0);
     Push(1);
-    EXPECT_LT(Drain().back(), 450u);
+    EXPECT_LT(Drain().back(), 1050u);
     queue.SetMeantRate(0);
 
     // Retransmissions take their share.
