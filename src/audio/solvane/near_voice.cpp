@@ -5,7 +5,7 @@
 
 namespace {
 
-// Up to 3.5 kHz at 16 kHz. Above it, clocks that drift apart leave too much of the echo.
+// Up to 3.5 kHz at 16 kHz. Above it, most of a quiet voice is hidden by noise.
 constexpr size_t kFirstBin = 2;
 constexpr size_t kEndBin = 28;
 
