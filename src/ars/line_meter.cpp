@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr uint32_t kQueueMs = 80;  // more than this waits only on a line that is too full
 constexpr uint32_t kSpanMs = 600;
 constexpr uint32_t kPercent = 85;  // of what came through
 
@@ -14,17 +13,19 @@ constexpr uint32_t kPercent = 85;  // of what came through
 
 // A queue changes little of what is usual; but the way itself may have become longer.
 void tLineMeter::Usual::Follow(double now, uint32_t elapsed) {
+    constexpr double kStepMs = 80;
     constexpr double kShorterMs = 3000, kSameMs = 10'000, kLongerMs = 160'000;
     const bool queue = now >= time + GetLimit();
-    const double followMs = queue ? kLongerMs : now < time - kQueueMs ? kShorterMs : kSameMs;
+    const double followMs = queue ? kLongerMs : now < time - kStepMs ? kShorterMs : kSameMs;
     spread +=
         (std::abs(now - time) - spread) * std::min(elapsed / (queue ? kLongerMs : kSameMs), 1.0);
     time += (now - time) * std::min(elapsed / followMs, 1.0);
 }
 
+// What is more than this waits only on a line that is too full: the rest is jitter.
 uint32_t tLineMeter::Usual::GetLimit() const {
-    constexpr double kLowestMs = 40;
-    return static_cast<uint32_t>(std::clamp(4 * spread, kLowestMs, double{kQueueMs}));
+    constexpr double kLowestMs = 40, kHighestMs = 130;
+    return static_cast<uint32_t>(std::clamp(4 * spread, kLowestMs, kHighestMs));
 }
 
 uint32_t tLineMeter::Usual::GetQueue(double now) const {
