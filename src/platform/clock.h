@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 // The time, as a thing that tests can replace. Any thread may ask.
@@ -31,6 +32,6 @@ public:
     }
 
 private:
-    uint32_t tick_;
-    uint64_t wall_;
+    std::atomic<uint32_t> tick_;
+    std::atomic<uint64_t> wall_;
 };
