@@ -26,8 +26,8 @@
 //
 // The mixer lock guards the endpoints and their parameters, the audio lock what sounds. Changing
 // endpoints takes both, moving samples the audio lock alone. The processing lock is held by the
-// reader that has the microphone's sound processed for all: that takes long, so
-// whoever only moves samples doesn't take it.
+// reader that has the microphone's sound processed for all: that takes long, so whoever only moves
+// samples doesn't take it.
 class tExtendedIOImpl final : public tiExtendedIO, private tiMixSink {
 public:
     tExtendedIOImpl(tLog& log, tLock& audioLock, tiMixerHost& host);
