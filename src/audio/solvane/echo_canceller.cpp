@@ -276,7 +276,8 @@ void tEchoCanceller::ControlAdaptation() {
 // little must learn fast all the same.
 int32_t tEchoCanceller::GetStep() const {
     const bool explains = sums_.echo >= sums_.nearEnd / 3;
-    return detectors_.IsDoubleTalk() && explains ? kStepBesideVoice : kFullStep;
+    const bool nearTalks = detectors_.IsDoubleTalk() && nearVoice_.IsHeard();  // not in a pause
+    return nearTalks && explains ? kStepBesideVoice : kFullStep;
 }
 
 // Normalised by the far end's power; conjugated.

@@ -37,7 +37,7 @@ void tEchoDetectors::DetectDoubleTalk(const tSums& sums, const tEchoLevels& leve
 
 // Over the pauses between words, for the start of the next one would be lost.
 void tEchoDetectors::HoldDoubleTalk(bool clearVoice) {
-    const int blocks = clearVoice ? 220 : farLoud_ && !doubleTalk_ ? 78 : 156;
+    const int blocks = clearVoice ? 300 : farLoud_ && !doubleTalk_ ? 78 : 156;
     doubleTalkHold_ = std::max(doubleTalkHold_, blocks);
     doubleTalk_ = true;
 }

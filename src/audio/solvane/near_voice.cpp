@@ -18,7 +18,7 @@ constexpr float kLearningBesideVoice = 0.0004f;
 constexpr float kLeastEcho = 50;
 constexpr float kLeastError = 4;
 
-constexpr float kHighestShare = 3;  // of one bin, lest a single tone decide
+constexpr float kHighestShare = 6;  // of one bin, lest a single tone decide
 constexpr float kLikelihoodSmoothing = 0.1f;
 constexpr float kThreshold = 0.25f;
 constexpr float kClear = 1.2f;

@@ -150,7 +150,7 @@ TEST(EchoCanceller, AQuietVoiceIsNotCutWhileBothTalk) {
             ++spoken;
             cut += Compare(voice, out, t, t + kFrame).gain < -12;
         }
-        EXPECT_LT(cut, 0.2 * spoken);
+        EXPECT_LT(cut, 0.1 * spoken);
         EXPECT_LT(Rms(Part(out, 9, 10)), 100);
     }
 }
