@@ -25,7 +25,8 @@ Y4mFile::Y4mFile(const std::string& path) : file_(path, std::ios::binary) {
         if (word[0] == 'H') std::sscanf(value, "%u", &height);
         if (word[0] == 'F') std::sscanf(value, "%u:%u", &numerator, &denominator);
         // More than 8 bits are written "420p10".
-        if (word[0] == 'C' && (!word.starts_with("C420") || word.starts_with("C420p"))) return;
+        const bool isDeep = word.starts_with("C420p") && word != "C420paldv";
+        if (word[0] == 'C' && (!word.starts_with("C420") || isDeep)) return;
     }
     if (width == 0 || height == 0 || width > kLargest || height > kLargest || numerator == 0 ||
         denominator == 0)

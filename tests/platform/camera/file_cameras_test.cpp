@@ -35,7 +35,7 @@ TEST(FileCameras, FilmsAreCamerasThatBeginAgainAtTheirEnd) {
     FileCameras cameras(folder.Path());
     EXPECT_TRUE(cameras.Enumerate().empty());
 
-    std::string film = "YUV4MPEG2 W16 H16 F100:1 Ip C420jpeg\n", jpegs;
+    std::string film = "YUV4MPEG2 W16 H16 F100:1 Ip C420paldv\n", jpegs;
     for (const char brightness : {40, 80}) {
         film += "FRAME\n" + std::string(16 * 16 * 3 / 2, brightness);
         tOwnedImage image = AllocImage(kI420, 16, 16);
