@@ -70,7 +70,7 @@ public:
     virtual CameraError Start(Sink sink) = 0;
     virtual void Stop() = 0;  // returns after the last picture
 
-    // It was unplugged while it ran. No more pictures come, also when it is plugged in again.
+    // It was unplugged. No more pictures come, also when it is plugged in again.
     virtual bool IsLost() const = 0;
 
     // None when the camera lacks it.

@@ -95,6 +95,12 @@ void V4l2Camera::Stop() {
     UnmapBuffers();
 }
 
+// Asks, since it may have happened while no picture was waited for.
+bool V4l2Camera::IsLost() const {
+    v4l2_capability answer{};
+    return !calls_.Ask(fd_, VIDIOC_QUERYCAP, &answer) && errno == ENODEV;
+}
+
 CameraError V4l2Camera::MapBuffers() {
     v4l2_requestbuffers request{};
     request.count = kBuffers;
@@ -160,7 +166,7 @@ void V4l2Camera::Run(Event& stop) {
         if (waited[0].revents) return;
         // What the flags say of an unplugged camera differs from driver to driver.
         if (waited[1].revents && !TakePicture()) {
-            if (lost_ || stop.Wait(kPauseMs)) return;
+            if (IsLost() || stop.Wait(kPauseMs)) return;
         }
     }
 }
@@ -169,10 +175,7 @@ bool V4l2Camera::TakePicture() {
     v4l2_buffer buffer{};
     buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     buffer.memory = V4L2_MEMORY_MMAP;
-    if (!calls_.Ask(fd_, VIDIOC_DQBUF, &buffer)) {
-        lost_ = errno == ENODEV;
-        return false;
-    }
+    if (!calls_.Ask(fd_, VIDIOC_DQBUF, &buffer)) return false;
     if (buffer.index >= buffers_.size()) return false;
     if (!(buffer.flags & V4L2_BUF_FLAG_ERROR)) DeliverPicture(buffer);
     return QueueBuffer(buffer.index);

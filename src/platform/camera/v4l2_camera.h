@@ -2,7 +2,6 @@
 
 #include <linux/videodev2.h>
 
-#include <atomic>
 #include <span>
 
 #include "platform/camera/v4l2_controls.h"
@@ -20,7 +19,7 @@ public:
     CameraError SetMode(size_t mode, uint32_t& interval) override;
     CameraError Start(Sink sink) override;
     void Stop() override;
-    bool IsLost() const override { return lost_; }
+    bool IsLost() const override;
     std::optional<CameraControl> GetControl(CameraProperty property) override {
         return controls_.Get(property);
     }
@@ -56,6 +55,5 @@ private:
     std::vector<Buffer> buffers_;
 
     Sink sink_;
-    std::atomic<bool> lost_{false};
     tFunctionThread thread_{"zel-camera", LockRank::CaptureFormat, [this](Event& s) { Run(s); }};
 };

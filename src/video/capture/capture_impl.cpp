@@ -47,7 +47,7 @@ void tCaptureImpl::UpdateDeviceTable() {
     std::vector<tDevice> found;
     for (CameraInfo& camera : cameras_->Enumerate()) {
         // It may be back already, but not for those who opened it.
-        if (graph_.IsLost() && camera.id == openId_) continue;
+        if (camera.id == openId_ && graph_.IsLost()) continue;
         if (found.size() < kMostDevices) found.push_back({std::move(camera), {}});
     }
     for (tDevice& device : found) {

@@ -18,7 +18,7 @@ public:
     uint32_t CaptureGraphOpen(const std::string& id, const tCaptureSettings& settings);
     void CaptureGraphClose();
 
-    // The open camera was unplugged while it ran.
+    // The open camera was unplugged.
     bool IsLost() const { return camera_ && camera_->IsLost(); }
 
     // `id` is a CameraProperty. 19: the camera has no settings of this kind at all.

@@ -175,16 +175,19 @@ TEST_F(V4l2, AnotherProgramsCameraIsBusy) {
 }
 
 TEST_F(V4l2, AnUnpluggedCameraIsLost) {
-    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
-    ASSERT_EQ(Start(0), CameraError::None);
-    driver->TakePicture(1, kYuyvSize);
-    ASSERT_TRUE(pictures.Wait(1));
-    EXPECT_FALSE(camera->IsLost());
-    driver->Unplug();
-    for (int i = 0; i < 5000 && !camera->IsLost(); ++i) usleep(1000);
-    EXPECT_TRUE(camera->IsLost());
-    camera->Stop();
-    EXPECT_EQ(Start(0), CameraError::Failed);
+    for (const bool running : {false, true}) {
+        Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+        if (running) {
+            ASSERT_EQ(Start(0), CameraError::None);
+            driver->TakePicture(1, kYuyvSize);
+            ASSERT_TRUE(pictures.Wait(1));
+        }
+        EXPECT_FALSE(camera->IsLost());
+        driver->Unplug();
+        EXPECT_TRUE(camera->IsLost());
+        camera->Stop();
+        EXPECT_EQ(Start(0), CameraError::Failed);
+    }
 }
 
 TEST_F(V4l2, AControlMayHaveAnAutomaticSwitch) {
