@@ -89,6 +89,12 @@ uint32_t tChannelVideo::ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderP
         codecType = codec->codecType;
         params.codecType = codecType;
     }
+    // First: what is refused changes nothing.
+    if (codecType == CT_VIDEO_H264 && encoder.width != 0 && encoder.height != 0 &&
+        !VideoCodecTakesSize(codecType, encoder.width, encoder.height)) {
+        log_.Print(kLogErrors, "Can't set encoder params");
+        return ZEL_FAILED;
+    }
     if (encoder.payload_type == 0 || codecType == 0) return ZEL_OK;
     const tLockGuard guard(channel_.GetLock());
     if (channel_.AssignPayloadType(codecType, encoder.payload_type)) return ZEL_OK;

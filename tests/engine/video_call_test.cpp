@@ -76,6 +76,22 @@ TEST_F(VideoCall, KeepsWhatWasSetWhenAStartIsRefused) {
     EXPECT_EQ(target.type, uint32_t{RENDER_TYPE_CALLBACK});
 }
 
+TEST_F(VideoCall, KeepsItsEncoderAsItWasWhenASizeIsRefused) {
+    const Leg a;
+    tZelVideoEncoder before{}, after{};
+    ASSERT_EQ(ZelVideoGetEncoderParams(a.channel, &before), 0u);
+    tZelVideoEncoder wanted = before;
+    wanted.width = wanted.height = 10'000;
+    wanted.payload_type = before.payload_type + 1;
+    wanted.fec_data = 4;
+    wanted.fec_parity = 1;
+    EXPECT_EQ(ZelVideoSetEncoderParams(a.channel, &wanted), 1u);
+    ASSERT_EQ(ZelVideoGetEncoderParams(a.channel, &after), 0u);
+    EXPECT_EQ(after.payload_type, before.payload_type);
+    EXPECT_EQ(after.fec_data, before.fec_data);
+    EXPECT_EQ(after.width, before.width);
+}
+
 TEST_F(VideoCall, ShowsThePicturesOfAClientsCameraAndCodec) {
     NumberedPictures camera;
     ASSERT_EQ(camera.opened, 0u);
