@@ -127,6 +127,52 @@ TEST_F(VideoCall, ShowsThePicturesOfAClientsCameraAndCodec) {
     EXPECT_EQ(screen.Get().closed, 1u);
 }
 
+// The server sends what comes from one member to all others.
+TEST_F(VideoCall, ShowsEachMemberOfAConference) {
+    const NumberedPictures camera;
+    struct Member {
+        uint32_t channel = 0;
+        const std::array<Member, 3>* all = nullptr;
+    };
+    std::array<Member, 3> members;
+    const auto serve = [](void* context, uint32_t kind, const void* data, uint32_t length,
+                          uint32_t from) {
+        for (const Member& member : *static_cast<Member*>(context)->all) {
+            if (member.channel != from) ZelVideoPushMediaPacket(member.channel, kind, data, length);
+        }
+    };
+    constexpr uint32_t kWidths[] = {352, 176, 320};
+    for (size_t i = 0; i < members.size(); ++i) {
+        members[i].all = &members;
+        ASSERT_EQ(ZelVideoCreateChannel(&members[i].channel), 0u);
+        tZelVideoEncoder encoder{};
+        ASSERT_EQ(ZelVideoGetEncoderParams(members[i].channel, &encoder), 0u);
+        encoder.width = kWidths[i];
+        encoder.height = 144;
+        ASSERT_EQ(ZelVideoSetEncoderParams(members[i].channel, &encoder), 0u);
+    }
+    for (Member& member : members) {
+        tZelVideoStart start{};
+        start.transport.to.application = {serve, nullptr, &member};
+        ASSERT_EQ(ZelVideoStartChannel(member.channel, &start), 0u);
+    }
+    uint32_t others[2], count = 0;
+    ASSERT_TRUE(WaitFor([&] {
+        count = 2;
+        return ZelVideoEnumParticipants(members[0].channel, &count, others, 0) == 0 && count == 2;
+    }));
+    Screen screens[2] = {Screen(camera), Screen(camera)};
+    for (int i : {0, 1}) {
+        const tVideoRenderParams target = screens[i].Target();
+        ASSERT_EQ(ZelVideoSetRenderParams(members[0].channel, others[i], &target), 0u);
+    }
+    EXPECT_TRUE(
+        WaitFor([&] { return screens[0].Get().pictures > 10 && screens[1].Get().pictures > 10; }));
+    EXPECT_EQ(screens[0].Get().width + screens[1].Get().width, kWidths[1] + kWidths[2]);
+    EXPECT_NE(screens[0].Get().width, screens[1].Get().width);
+    for (const Member& member : members) ZelVideoDeleteChannel(member.channel);
+}
+
 // Two ends with the built-in codec; what `b` receives is shown.
 class BuiltInCall : public VideoCall {
 protected:
