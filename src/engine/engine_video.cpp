@@ -105,6 +105,8 @@ void tEngineVideo::RefreshDevices() {
     if (result != ZEL_OK) return;
     if (lost) engine_.GetNotifications().PostEvent(ZEL_EVENT_VIDEO_LOST);
     engine_.GetNotifications().PostEvent(ZEL_EVENT_VIDEO_DEVICES);
+    // It may be back already, and is listed again now that it is closed.
+    if (lost) engine_.GetMessages().Post(kCameraChange);
 }
 
 uint32_t tEngineVideo::GetDeviceCount(uint32_t& count) {

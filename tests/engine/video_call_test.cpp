@@ -698,6 +698,18 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
                                      &watcher);
 }
 
+TEST_F(Cameras, MayComeBackAtOnce) {
+    Notifications notifications;
+    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
+    ASSERT_EQ(ZelVideoSetCaptureState(1), 0u);
+    Unplug("Cam");
+    // The camera notices, but the list isn't read before the folder is calm.
+    for (int i = 0; i < 10; ++i, Sleep(30)) PlugIn("Other");
+    PlugIn("Cam");
+    ASSERT_NE(notifications.Wait(ZEL_EVENT_VIDEO_LOST, 0), -1);
+    EXPECT_TRUE(WaitFor([] { return ZelVideoSetCaptureDevice("Cam") == 0; }, 1000));
+}
+
 // What is heard doesn't suffer from what is seen.
 TEST_F(BuiltInCall, LeavesTheVoiceAlone) {
     if (!kKeepsUp) GTEST_SKIP() << "the machine is too slow for sound";
