@@ -13,6 +13,7 @@ constexpr uint32_t kShortestShow = 10;  // ms
 constexpr int32_t kMostLate = 100;  // later ones don't even get that
 constexpr uint32_t kRenderDelayPace = 5;  // ms for each that the delay changes by
 constexpr int32_t kRenderDelayTolerance = 40;
+constexpr uint32_t kSilentMs = 1000;
 
 bool IsVideo(const RTP_Packet& packet) {
     return GetCodecKind(packet.codecType) == CodecKind::Video;
@@ -34,6 +35,7 @@ tParticipantSink::tParticipantSink(uint32_t id, std::shared_ptr<tVideoReceiveCon
 tParticipantSink::~tParticipantSink() = default;
 
 bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
+    lastPacketAt_ = context_->clock.TickMs();
     heard_ = true;
     tPooledPacket copy = CopyToPool(context_->packets, packet);
     bool taken = false;
@@ -329,7 +331,11 @@ tVideoParticipantParams tParticipantSink::GetParams() {
 tVideoParticipantInfo tParticipantSink::GetInfo() {
     const tLockGuard guard(infoLock_);
     tVideoParticipantInfo info = info_;
-    info.needsIntra = hasKeyPictures_ && wantsIntra_;
+    // Whoever sends no pictures gives no key picture either, but all others that hear the request
+    // would, again and again.
+    const uint32_t heardAt = lastPacketAt_;  // before the clock is read: packets come meanwhile
+    const bool isSilent = context_->clock.TickMs() - heardAt > kSilentMs;
+    info.needsIntra = hasKeyPictures_ && wantsIntra_ && !isSilent;
     return info;
 }
 

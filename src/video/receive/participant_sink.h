@@ -25,7 +25,7 @@ struct tVideoParticipantInfo {
     uint8_t payloadType = 255;
     uint32_t timestamp = 0;  // of the last picture shown, and when that was; both 0 before
     uint32_t shownAt = 0;
-    bool needsIntra = false;  // the sender should be asked for a key picture
+    bool needsIntra = false;  // the sender should be asked for a key picture, and is there
 };
 
 struct tVideoParticipantStats {
@@ -139,4 +139,5 @@ private:
     std::atomic<bool> wantsIntra_{true};
     std::atomic<bool> hasKeyPictures_{false};  // the codec; clients' codecs have none
     std::atomic<bool> heard_{false};
+    std::atomic<uint32_t> lastPacketAt_{0};
 };

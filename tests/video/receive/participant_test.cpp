@@ -122,6 +122,19 @@ TEST(VideoParticipant, ShowsPicturesLaterWhenTheSoundIsLate) {
     participant->RemoveListener(&channel);
 }
 
+// In a conference the request makes all others code key pictures.
+TEST(VideoParticipant, WantsNoKeyPictureOfSomebodySilent) {
+    Channel channel;
+    const auto participant = channel.decoder.RegisterParticipant(3);
+    channel.Play(0, 20);
+    channel.clock.Advance(70'000);  // the buffer begins anew
+    channel.decoder.ProcessDecode();
+    channel.decoder.ProcessDecode();
+    EXPECT_FALSE(participant->GetInfo().needsIntra);
+    channel.Play(1771, 1772);
+    EXPECT_TRUE(participant->GetInfo().needsIntra);
+}
+
 TEST(VideoParticipant, AllocatesNothingForEachPicture) {
     Channel channel;
     const auto participant = channel.decoder.RegisterParticipant(3);
