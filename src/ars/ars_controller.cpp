@@ -24,6 +24,7 @@ tArsController::tArsController(tArsSlots<tArsStream>& streams,
       random_(now),
       stateTime_(now),
       holdPeriod_(random_.Between(20000, 10000)),
+      lastInterruption_(now - kInterruptionMs),
       patienceMs_(kPatienceMs) {}
 
 void tArsController::ResetGrowth() {

@@ -54,7 +54,7 @@ private:
     State state_ = State::OnHold;
     uint32_t stateTime_;
     uint32_t holdPeriod_;
-    uint32_t lastInterruption_ = 0;
+    uint32_t lastInterruption_;
 
     // How the last losses came about; what is above the reference rate is tried more slowly.
     uint32_t referenceRate_ = 0;

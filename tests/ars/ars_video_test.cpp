@@ -125,7 +125,7 @@ protected:
                 coordinator_.OnPacketReceived(now_, parity);
             }
             coordinator_.Process(now_, kStream);
-            if (now_ % 300 == 0) Report();
+            if (sequence_ % 30 == 0) Report();
         }
     }
     void Report() {
@@ -135,7 +135,7 @@ protected:
         record_.flags &= ~tArsFeedbackRecord::kWantsIntra;
     }
 
-    uint32_t now_ = 3000000;
+    uint32_t now_ = 0u - 15'000;  // wraps when losses begin
     uint16_t sequence_ = 0;
     tArsFeedbackRecord record_;
     tLog log_{"ArsVideo.log"};
