@@ -49,8 +49,13 @@ void tLineMeter::OnPacketReceived(uint32_t arrival, uint32_t timestamp) {
     usualReturn_.Follow(return_, static_cast<uint32_t>(std::max(elapsed, 0)));
 }
 
+uint32_t tLineMeter::GetReturnQueue(uint32_t now) const {
+    constexpr uint32_t kSilentMs = 2000;  // then he has gone, or sends no pictures
+    return now - lastArrival_ < kSilentMs ? usualReturn_.GetQueue(return_) : 0;
+}
+
 void tLineMeter::Push(Sample sample) {
-    const uint32_t queued = usualReturn_.GetQueue(return_);
+    const uint32_t queued = GetReturnQueue(sample.reported);
     sample.arrival -= queued;
     sample.roundTrip -= std::min(queued, sample.roundTrip);
     if (samples_.IsEmpty()) {
@@ -128,8 +133,7 @@ std::optional<uint32_t> tLineMeter::GetFittingRate() {
 bool tLineMeter::IsBlind(uint32_t now, size_t reports) const {
     constexpr uint32_t kLongestWaitMs = 500;  // for one that isn't held up
     constexpr uint32_t kReturnQueueMs = 100;
-    constexpr uint32_t kSilentMs = 2000;  // then he has gone, or sends no pictures
-    return samples_.Size() >= reports && now - lastArrival_ < kSilentMs &&
+    return samples_.Size() >= reports &&
            now - samples_[reports - 1].reported > reports * kLongestWaitMs &&
-           usualReturn_.GetQueue(return_) > kReturnQueueMs;
+           GetReturnQueue(now) > kReturnQueueMs;
 }

@@ -44,6 +44,7 @@ private:
     uint32_t GetSpan(size_t from) const {
         return samples_.Newest().arrival - samples_[from].arrival;
     }
+    uint32_t GetReturnQueue(uint32_t now) const;  // ms
     double GetLostShare(size_t from) const;
     uint32_t GetReceivedRate(size_t from) const;
     size_t FindHeavyLoss() const;

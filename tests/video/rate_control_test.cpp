@@ -239,6 +239,23 @@ TEST_F(AdaptedCall, DoesNotSufferFromAWayBackThatIsTooFull) {
     EXPECT_GE(Shown(), 98);
 }
 
+// What queued up on the way back when its last pictures came says nothing later.
+TEST_F(AdaptedCall, SeesAFullLineAlsoAfterTheOtherEndStoppedItsPictures) {
+    there_.queueMs = 3000;
+    near_.StartAt(800'000);
+    SendBothWays();
+    Run(20);
+    back_.capacity = 200'000;
+    Run(1);
+    far_.encoder.SetFrameSource(nullptr);
+    Run(10);
+    there_.capacity = 200'000;
+    freeze_ = 0;
+    Run(10);
+    std::printf("freeze %u ms\n", freeze_);
+    EXPECT_LE(freeze_, 1000u);
+}
+
 struct Disturbance {
     double loss;
     uint32_t jitterMs;
