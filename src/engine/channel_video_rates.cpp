@@ -78,6 +78,9 @@ void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
 // A picture then doesn't leave as one burst, which would fill the line's queue.
 void tChannelVideo::OnVideoRateControl(bool on) {
     channel_.GetQueue().SetDelayedSending(on);
+    tArsVideoMode present;  // perhaps the client's: rate control only tells what it changes
+    GetVideoMode(present);
+    channel_.GetQueue().SetMeantRate(GetMadeRate(present));
 }
 
 uint32_t tChannelVideo::GetCaptureRates(std::span<float> rates) {

@@ -28,6 +28,7 @@ public:
         ars_.SetFrameRateRange(clock.TickMs(), handle_, 5, 30);
         ars_.SetStreamState(handle_, true);
     }
+    void Switch(bool on) { ars_.SetStreamState(handle_, on); }
     void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), handle_, rate); }
     uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
 
@@ -76,7 +77,10 @@ private:
             end.queue.SetMeantRate(GetMadeRate(mode));
             return true;
         }
-        void OnVideoRateControl(bool on) override { end.queue.SetDelayedSending(on); }
+        void OnVideoRateControl(bool on) override {
+            end.queue.SetDelayedSending(on);
+            end.queue.SetMeantRate(GetMadeRate(ToArsVideoMode(end.encoder.GetParams())));
+        }
         void RequestIntraFrame() override { end.encoder.RequestIntra(false); }
         void RequestIntraFrameAfterLoss() override {
             if (end.net.session.IsRetransmitOff()) end.encoder.ReportLoss();
@@ -254,6 +258,20 @@ TEST_F(AdaptedCall, SeesAFullLineAlsoAfterTheOtherEndStoppedItsPictures) {
     Run(10);
     std::printf("freeze %u ms\n", freeze_);
     EXPECT_LE(freeze_, 1000u);
+}
+
+TEST_F(AdaptedCall, HoldsNothingBackThatTheClientChoseMeanwhile) {
+    near_.StartAt(800'000);
+    there_.capacity = 200'000;
+    Run(8);
+    near_.Switch(false);
+    near_.encoder.PostParams({.codec = {.frameRate = {{25, 1}}, .bitRate = 800'000}});
+    there_.capacity = 0;
+    Run(3);
+    near_.Switch(true);
+    near_.StartAt(800'000);
+    Run(2);
+    EXPECT_LE(uint8_t(camera_.number - far_.shown.back()), 8) << "pictures are on their way";
 }
 
 struct Disturbance {
