@@ -30,9 +30,9 @@ void tMediaChannel::SendThreadProc(Event& stop) {
     bool heldBack = false;  // the queue's event stays set while its pacer lets nothing out
     for (bool running = true; running;) {
         const int signalled =
-            heldBack ? WaitAny({&stop}, 1)
-                     : WaitAny({&stop, &queue_.GetEvent(), transport_->GetOwedEvent()},
-                               kSendWaitMs);
+            heldBack
+                ? WaitAny({&stop}, 1)
+                : WaitAny({&stop, &queue_.GetEvent(), transport_->GetOwedEvent()}, kSendWaitMs);
         const uint32_t now = Clock::System().TickMs();
         if (signalled == 1) running = false;
         if (signalled == 2 || heldBack) {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// Times in nanoseconds, as shares of the whole machine: a second of one processor out of four counts
-// as a quarter.
+// Times in nanoseconds, as shares of the whole machine: a second of one processor out of four
+// counts as a quarter.
 int64_t GetPerfCounter();  // goes steadily: as much as a thread uses that never waits
 int64_t GetThreadCpuTicks();
 int64_t GetProcessCpuTicks();

@@ -33,8 +33,8 @@ bool tH264StreamDecoder::OpenFfmpeg() {
     const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_H264);
     context_.reset(codec ? avcodec_alloc_context3(codec) : nullptr);
     if (!context_) return false;
-    context_->thread_count = 1;    // more would hold pictures back
-    context_->apply_cropping = 0;  // it isn't exact for planes that must stay aligned
+    context_->thread_count = 1;                 // more would hold pictures back
+    context_->apply_cropping = 0;               // it isn't exact for planes that must stay aligned
     context_->log_level_offset = AV_LOG_TRACE;  // damage is no news for the client's console
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
     ExportQuantisers(exports_quantisers_);

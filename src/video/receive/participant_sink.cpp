@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr uint32_t kShortestShow = 10;  // ms
-constexpr int32_t kMostLate = 100;  // later ones don't even get that
+constexpr uint32_t kShortestShow = 10;    // ms
+constexpr int32_t kMostLate = 100;        // what is later follows at once
 constexpr uint32_t kRenderDelayPace = 5;  // ms for each that the delay changes by
 constexpr int32_t kRenderDelayTolerance = 40;
 constexpr uint32_t kSilentMs = 1000;
