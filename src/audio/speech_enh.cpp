@@ -357,10 +357,15 @@ void tSpeechEnh::OnDeviceListChange() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tAudioThread::OnDeviceListChange()");
     const tLockGuard state(stateLock_);
-    if (wanted_) StopThread();
+    if (wanted_) {
+        boost_.Restore();
+        StopThread();
+    }
     SelectDevice(Side::Input, devices_.GetInputDeviceName());
     SelectDevice(Side::Output, devices_.GetOutputDeviceName());
-    if (wanted_) log_.SetError(StartThread());
+    if (!wanted_) return;
+    log_.SetError(StartThread());
+    boost_.Apply();
 }
 
 int32_t tSpeechEnh::GetDeviceCapabilities(uint32_t& flags) {

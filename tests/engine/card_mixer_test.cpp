@@ -89,6 +89,21 @@ TEST_F(CardMixerOfTheEngine, HasBoostRecordingLineAndStereoMix) {
     EXPECT_EQ(Get("Mic Boost Volume"), 0) << "as it was";
 }
 
+TEST_F(CardMixerOfTheEngine, PutsTheBoostBackWhenAnotherDeviceTakesOver) {
+    Start("0");
+    tAudioParams params{};
+    params.mask = ZEL_AUDIO_MIC_BOOST;
+    params.mic_boost = 1;
+    EXPECT_EQ(ZelaudioSetAudioParams(&params), 0u);
+    WireEnd call;
+    ASSERT_EQ(call.Start(), 0u);
+    EXPECT_EQ(Get("Mic Boost Volume"), 1);
+    server_->Control("set-default-source ci_mic");
+    EXPECT_TRUE(WaitFor([&] { return Get("Mic Boost Volume") == 0; }));
+    server_->Control("set-default-source card_in");
+    EXPECT_TRUE(WaitFor([&] { return Get("Mic Boost Volume") == 1; }));
+}
+
 TEST_F(CardMixerOfTheEngine, RecordsTheSpeakerWhereTheCardCant) {
     Start("1");
     const TemporaryFolder folder;
