@@ -232,8 +232,13 @@ void PulseAudio::TakeLists() {
     if (listChanged) Tell([](AudioEvents& events) { events.DeviceListChanged(); });
     if (defaultChanged) Tell([](AudioEvents& events) { events.DefaultDeviceChanged(); });
     for (const Device& before : coming_.Of(Dir::Capture).devices) {
-        const Device* const now = FindCapture(before.info.id);
-        if (!now || (now->volume == before.volume && now->mute == before.mute)) continue;
+        Device* const now = FindCapture(before.info.id);
+        if (!now) continue;
+        if (IsBeingSet({before.info.id})) {
+            now->volume = before.volume;
+            now->mute = before.mute;
+        }
+        if (now->volume == before.volume && now->mute == before.mute) continue;
         Tell([&](AudioEvents& events) { events.VolumeChanged({before.info.id}); });
     }
     asking_ = false;
@@ -251,7 +256,8 @@ void PulseAudio::AskForSession(uint32_t streamIndex) {
 }
 
 void PulseAudio::TakeSession(const pa_sink_input_info& info) {
-    const Session now{true, FromPulseVolume(pa_cvolume_max(&info.volume)), info.mute != 0};
+    Session now{true, FromPulseVolume(pa_cvolume_max(&info.volume)), info.mute != 0};
+    if (IsBeingSet({})) now = session_;
     const bool changed = now.volume != session_.volume || now.mute != session_.mute;
     session_ = now;
     if (changed) Tell([](AudioEvents& events) { events.VolumeChanged({}); });
@@ -323,41 +329,46 @@ bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
         if (!device) return false;
         before = std::exchange(device->volume, volume);
     }
-    RequestVolume(target, volume);
+    VolumeRequest& request = RequestFor(target);
+    request.volume = volume;
+    request.changed = true;
+    if (request.underway == 0) SendVolume(request);
     if (before != volume) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
     return true;
 }
 
-void PulseAudio::RequestVolume(const VolumeTarget& target, uint16_t volume) {
-    const auto isFor = [&](const VolumeRequest& r) {
-        return r.target.captureId == target.captureId;
-    };
-    auto request = std::ranges::find_if(volumeRequests_, isFor);
-    if (request == volumeRequests_.end())
-        request = volumeRequests_.insert(request, VolumeRequest{*this, target});
-    request->volume = volume;
-    request->changed = true;
-    if (request->underway == 0) SendVolume(*request);
+PulseAudio::VolumeRequest& PulseAudio::RequestFor(const VolumeTarget& target) {
+    for (VolumeRequest& request : volumeRequests_) {
+        if (request.target.captureId == target.captureId) return request;
+    }
+    return volumeRequests_.emplace_back(VolumeRequest{*this, target});
+}
+
+bool PulseAudio::IsBeingSet(const VolumeTarget& target) const {
+    return std::ranges::any_of(volumeRequests_, [&](const VolumeRequest& request) {
+        return request.underway > 0 && request.target.captureId == target.captureId;
+    });
+}
+
+pa_operation* PulseAudio::VolumeRequest::Count(pa_operation* operation) {
+    if (operation) ++underway;
+    return operation;
 }
 
 void PulseAudio::SendVolume(VolumeRequest& request) {
     request.changed = false;
     pa_cvolume levels;
-    const auto count = [&](pa_operation* operation) {
-        if (operation) ++request.underway;
-        return operation;
-    };
     const std::string& captureId = request.target.captureId;
     if (captureId.empty()) {
         pa_cvolume_set(&levels, 1, ToPulseVolume(request.volume));
         ForEachPlaying([&](uint32_t index) {
-            return count(
+            return request.Count(
                 pa_context_set_sink_input_volume(context_, index, &levels, OnVolumeSet, &request));
         });
     } else if (const Device* const device = FindCapture(captureId)) {
         pa_cvolume_set(&levels, device->channels, ToPulseVolume(request.volume));
-        Forget(count(pa_context_set_source_volume_by_name(context_, captureId.c_str(), &levels,
-                                                          OnVolumeSet, &request)));
+        Forget(request.Count(pa_context_set_source_volume_by_name(context_, captureId.c_str(),
+                                                                  &levels, OnVolumeSet, &request)));
     }
 }
 
@@ -373,15 +384,18 @@ bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
     if (target.captureId.empty()) {
         before = std::exchange(session_.mute, mute);
         session_.isKnown = true;
+        VolumeRequest& request = RequestFor(target);
         ForEachPlaying([&](uint32_t index) {
-            return pa_context_set_sink_input_mute(context_, index, mute, nullptr, nullptr);
+            return request.Count(
+                pa_context_set_sink_input_mute(context_, index, mute, OnVolumeSet, &request));
         });
     } else {
         Device* const device = FindCapture(target.captureId);
         if (!device) return false;
         before = std::exchange(device->mute, mute);
-        Forget(pa_context_set_source_mute_by_name(context_, target.captureId.c_str(), mute, nullptr,
-                                                  nullptr));
+        VolumeRequest& request = RequestFor(target);
+        Forget(request.Count(pa_context_set_source_mute_by_name(context_, target.captureId.c_str(),
+                                                                mute, OnVolumeSet, &request)));
     }
     if (before != mute) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
     return true;

@@ -55,14 +55,16 @@ private:
         bool mute = false;
     };
 
-    // A volume on its way to the server. While an old one is underway only the newest waits: a
-    // client's slider can be faster than the server.
+    // A volume or mute on its way to the server. While an old one is underway only the newest
+    // volume waits: a client's slider can be faster than the server.
     struct VolumeRequest {
         PulseAudio& pulse;
         const VolumeTarget target;
         uint16_t volume = 0;
         uint32_t underway = 0;  // operations
         bool changed = false;   // since they were sent
+
+        pa_operation* Count(pa_operation* operation);
     };
 
     // On the main loop's thread, or under its lock.
@@ -75,7 +77,9 @@ private:
     void AskForSession(uint32_t streamIndex);
     void TakeSession(const pa_sink_input_info& info);
     void RetryLater();
-    void RequestVolume(const VolumeTarget& target, uint16_t volume);
+    VolumeRequest& RequestFor(const VolumeTarget& target);
+    // Whatever the server says of it meanwhile may be older than what was set.
+    bool IsBeingSet(const VolumeTarget& target) const;
     void SendVolume(VolumeRequest& request);
     static void OnVolumeSet(pa_context*, int success, void* request);
     void ForEachPlaying(const std::function<pa_operation*(uint32_t)>& what);

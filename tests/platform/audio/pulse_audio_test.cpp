@@ -128,6 +128,27 @@ TEST_F(Pulse, ASliderThatIsMovedFastHoldsNobodyUp) {
     }));
 }
 
+TEST_F(Pulse, AVolumeStaysWhereItWasSet) {
+    PulseAudio audio;
+    const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    ASSERT_TRUE(speaker);
+    int back = 0;
+    for (uint16_t wanted = 1000; wanted < 1500; ++wanted) {
+        for (const VolumeTarget& target : {VolumeTarget{"ci_mic"}, VolumeTarget{}}) {
+            const bool silent = wanted % 2;
+            audio.SetVolume(target, wanted);
+            std::this_thread::sleep_for(std::chrono::microseconds(wanted % 3 * 100));
+            audio.SetMute(target, silent);
+            std::this_thread::sleep_for(std::chrono::microseconds(wanted % 16 * 100));
+            uint16_t volume = 0;
+            bool mute = false;
+            audio.GetVolume(target, volume, mute);
+            back += volume != wanted || mute != silent;
+        }
+    }
+    EXPECT_EQ(back, 0) << "an old answer of the server";
+}
+
 TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 16000);
