@@ -82,8 +82,10 @@ void tWaveOutMixer::LevelVolumes(uint16_t known) {
     if (master_.volume.Get(master) || wave_.volume.Get(wave)) return;
     // With steps of different size they can't be quite equal.
     if (master_.volume.Round(wave) == master || wave_.volume.Round(master) == wave) return;
-    const auto distance = [known](uint32_t volume) { return std::abs(int(volume) - int(known)); };
-    SetVolume(distance(master) > distance(wave) ? master : wave);
+    const auto moved = [known](const tMixerLine& line, uint32_t volume) {
+        return std::abs(int(volume) - int(line.volume.Round(known)));
+    };
+    SetVolume(moved(master_, master) > moved(wave_, wave) ? master : wave);
 }
 
 tOutputMixer::Change tWaveOutMixer::OnControlChange(uint32_t control, uint32_t& value) {

@@ -208,6 +208,14 @@ TEST_F(CardDevices, KeepBothVolumesOfTheSpeakerTogether) {
     EXPECT_TRUE(Soon([&] { return user.Get("PCM Playback Volume") == 234; }));
     EXPECT_TRUE(Soon([&] { return devices->GetSpeakerGain() == 60138; }));
 
+    // A small step of the finer one counts too.
+    user.Set("PCM Playback Volume", 63);
+    EXPECT_TRUE(Soon([&] { return devices->GetSpeakerGain() == 16191; }));
+    EXPECT_EQ(user.Get("Master Playback Volume"), 21);
+    user.Set("PCM Playback Volume", 64);
+    EXPECT_TRUE(Soon([&] { return user.Get("Master Playback Volume") == 22; }));
+    EXPECT_EQ(user.Get("PCM Playback Volume"), 64);
+
     devices->SetSpeakerMute(true);
     EXPECT_TRUE(Soon([&] { return user.Get("Master Playback Switch") == 0; }));
     user.Set("Master Playback Switch", 1);
