@@ -100,14 +100,16 @@ void tWaveInMixer::LogSource(const char* what, int32_t index) const {
                   uint32_t(index), uint32_t(index), sources_[size_t(index)].label.c_str());
 }
 
-// Most cards have one volume for all sources, some one for each.
+// Most cards have one volume for all sources, some one for each, and USB devices name their only
+// one after what they are.
 void tWaveInMixer::OpenGain() {
     gain_.Reset();
     if (isMonitored_) return;
     CardMixer& card = *device_.Card();
     const Source& source = sources_[size_t(selected_)];
+    const std::string only = choice_ ? "" : FindCardLine(card, RecordingLine::Other, "Capture");
     for (const std::string& line : {source.label + " Capture", std::string("Capture"),
-                                    FindCardLine(card, source.type, "Capture")}) {
+                                    FindCardLine(card, source.type, "Capture"), only}) {
         if (gain_.Open(card, uint32_t(selected_), line)) return;
     }
 }

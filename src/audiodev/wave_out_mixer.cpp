@@ -19,11 +19,12 @@ int32_t tWaveOutMixer::Open() {
     const int32_t result = device_.Open();
     if (!device_.Card()) return result;
     CardMixer& card = *device_.Card();
-    // USB devices name their one volume after what they are.
     for (const char* const name : {"Master", "Speaker", "Headphone", "Headset"}) {
         if (master_.Open(card, kSpeakersLine, std::string(name) + " Playback")) break;
     }
-    wave_.Open(card, kWaveLine, "PCM Playback");
+    // USB devices name their one volume after what they are.
+    if (!wave_.Open(card, kWaveLine, "PCM Playback") && !master_.volume.IsPresent())
+        master_.Open(card, kSpeakersLine, FindCardLine(card, RecordingLine::Other, "Playback"));
     microphone_.Open(card, kMicrophoneLine,
                      FindCardLine(card, RecordingLine::Microphone, "Playback"));
     lineIn_.Open(card, kLineInLine, FindCardLine(card, RecordingLine::LineIn, "Playback"));

@@ -102,6 +102,16 @@ TEST_F(CardDevices, RecordTheChosenLine) {
     EXPECT_FALSE(devices->SetRecordingLine(2));
 }
 
+TEST_F(CardDevices, FindTheVolumesOfAUsbPhone) {
+    EXPECT_EQ(devices->SetInputDeviceName("Headset Mic"), 0);
+    EXPECT_EQ(devices->SetOutputDeviceName("Headset"), 0);
+    devices->SetMicGain(65535);
+    devices->SetSpeakerGain(0);
+    User phone("hw:1");
+    EXPECT_EQ(phone.Get("Phone Capture Volume"), 35);
+    EXPECT_EQ(phone.Get("Phone Playback Volume"), 0);
+}
+
 TEST_F(CardDevices, ComeBackToTheMicrophoneThatTheUserChose) {
     user.Set("Capture Source", kFrontMic);
     EXPECT_TRUE(devices->SetRecordingLine(1));

@@ -59,11 +59,11 @@ Card cards[] = {
       {"Capture Switch", kSwitch, 2, 1, 1},
       {"Capture Source", kChoice, 1, 4, 0, {"Mic", "Line", "CD", "Stereo Mix", "Front Mic"}},
       {"Mic Boost Volume", kVolume, 2, 3, 0}}},
-    {"1",  // as USB headsets have it
-     {{"Headset Playback Volume", kVolume, 2, 151, 100},
-      {"Headset Playback Switch", kSwitch, 1, 1, 1},
-      {"Mic Capture Volume", kVolume, 1, 35, 20},
-      {"Mic Capture Switch", kSwitch, 1, 1, 1}}},
+    {"1",  // as USB phones have it
+     {{"Phone Playback Volume", kVolume, 2, 151, 100},
+      {"Phone Playback Switch", kSwitch, 1, 1, 1},
+      {"Phone Capture Volume", kVolume, 1, 35, 20},
+      {"Phone Capture Switch", kSwitch, 1, 1, 1}}},
 };
 
 Client& ClientOf(snd_ctl_ext_t* ext) {
