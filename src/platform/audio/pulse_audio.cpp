@@ -52,6 +52,12 @@ uint32_t FindFormFactor(const pa_proplist* properties, const Port* activePort) {
     return kFormUnknown;
 }
 
+// Whether they have the same balance. A low volume alone doesn't tell it.
+bool IsScaled(pa_cvolume from, const pa_cvolume& to) {
+    pa_cvolume_scale(&from, pa_cvolume_max(&to));
+    return pa_cvolume_equal(&from, &to);
+}
+
 template <class Device>
 bool SameDevices(const std::vector<Device>& a, const std::vector<Device>& b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const Device& x, const Device& y) {
@@ -204,7 +210,7 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     device.info.nativeRate = info.sample_spec.rate;
     const std::string card = Property(info.proplist, "alsa.card");
     if (!card.empty()) device.info.card = "hw:" + card;
-    device.channels = info.volume.channels;
+    device.levels = info.volume;
     device.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
     device.mute = info.mute;
     return device;
@@ -234,6 +240,7 @@ void PulseAudio::TakeLists() {
     for (const Device& before : coming_.Of(Dir::Capture).devices) {
         Device* const now = FindCapture(before.info.id);
         if (!now) continue;
+        if (IsScaled(before.levels, now->levels)) now->levels = before.levels;
         if (IsBeingSet({before.info.id})) {
             now->volume = before.volume;
             now->mute = before.mute;
@@ -366,7 +373,8 @@ void PulseAudio::SendVolume(VolumeRequest& request) {
                 pa_context_set_sink_input_volume(context_, index, &levels, OnVolumeSet, &request));
         });
     } else if (const Device* const device = FindCapture(captureId)) {
-        pa_cvolume_set(&levels, device->channels, ToPulseVolume(request.volume));
+        levels = device->levels;  // the user's balance stays
+        pa_cvolume_scale(&levels, ToPulseVolume(request.volume));
         Forget(request.Count(pa_context_set_source_volume_by_name(context_, captureId.c_str(),
                                                                   &levels, OnVolumeSet, &request)));
     }

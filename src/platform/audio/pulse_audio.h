@@ -36,7 +36,7 @@ private:
 
     struct Device {
         AudioDevice info;
-        uint8_t channels = 0;
+        pa_cvolume levels{};  // the balance of its channels
         uint16_t volume = 65535;
         bool mute = false;
     };

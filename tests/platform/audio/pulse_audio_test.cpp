@@ -109,6 +109,17 @@ TEST_F(Pulse, MovesOnlyItsOwnVolume) {
     EXPECT_TRUE(Soon([&] {
         return server->Control("get-source-volume ci_mic").find("20000") != std::string::npos;
     }));
+    server->Control("set-source-volume ci_loop 40000 20000");
+    EXPECT_TRUE(
+        Soon([&] { return audio.GetVolume({"ci_loop"}, volume, mute) && volume == 39999; }));
+    for (const char* const levels : {"1 ", "20000 "}) {
+        audio.SetVolume({"ci_loop"}, uint16_t(std::atoi(levels)));
+        EXPECT_TRUE(Soon([&] {
+            return server->Control("get-source-volume ci_loop").find(levels) != std::string::npos;
+        }));
+    }
+    EXPECT_NE(server->Control("get-source-volume ci_loop").find("10000 "), std::string::npos)
+        << "the user's balance";
     EXPECT_FALSE(audio.SetVolume({"none"}, 1));
     audio.Unsubscribe(events);
 }
