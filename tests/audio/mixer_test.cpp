@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <numeric>
 #include <thread>
 
 #include "mixer_fixture.h"
@@ -81,16 +82,53 @@ TEST_F(MixerTest, AVoiceStaysAsLoudWhileAnotherFallsSilent) {
     const auto [low, high] = std::ranges::minmax(speaker);
     EXPECT_LE(high - low, 1);
 
-    // Whoever leaves or joins switches the limiter.
+    // Whoever joins, leaves, is muted or has ended switches the limiter.
     other->DeleteOutput();
     Step(10);
     EXPECT_EQ(speaker.back(), 16000);
-    AddOutput(kParticipantOutput, Tone(0, 0));
-    Step(10);
+    AddOutput(kPlayerOutput, Tone(0, 0, ZEL_RATE_16000, 1600));
+    Step(5);
     EXPECT_LT(speaker.back(), 15000);
+    Step(10);
+    EXPECT_EQ(speaker.back(), 16000);
+    tiExtendedOutput* const last = AddOutput(kParticipantOutput, Tone(0, 0));
+    for (const uint8_t mute : {1, 0}) {
+        last->SetParams({.mask = Params::kMuteSpk, .muteSpk = mute});
+        Step(10);
+        EXPECT_EQ(speaker.back() == 16000, mute == 1);
+    }
     for (size_t i = 1; i < speaker.size(); ++i) {
         ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 20) << "at " << i;
     }
+}
+
+// What makes a change smooth must not thump: beside a hiss that would be heard.
+TEST_F(MixerTest, ChangesAddNoLowTones) {
+    constexpr size_t kPeriods = 80;  // 15 of 3000 Hz
+    const auto lowPart = [](std::span<const int16_t> sound) {
+        double most = 0;
+        for (size_t i = 0; i + kPeriods <= sound.size(); ++i) {
+            const auto part = sound.subspan(i, kPeriods);
+            most = std::max(most, std::abs(std::accumulate(part.begin(), part.end(), 0.0)));
+        }
+        return most / kPeriods;
+    };
+    AddOutput(kParticipantOutput, Tone(3000, 8000));
+    Speak(3000, 8000);
+    tExtendedInput* const input = AddInput(kChannelInput);
+    std::vector<int16_t> sent;
+    const auto go = [&] { std::ranges::copy(Hear(*input, 1117), std::back_inserter(sent)); };
+    go();
+    for (int i = 0; i < 10; ++i) {
+        tiExtendedOutput* const silent = AddOutput(kParticipantOutput, Tone(0, 0));
+        input->SetParams({.mask = Params::kMuteMic, .muteMic = 1});
+        go();
+        silent->DeleteOutput();
+        input->SetParams({.mask = Params::kMuteMic, .muteMic = 0});
+        go();
+    }
+    EXPECT_LT(lowPart(speaker), 300);
+    EXPECT_LT(lowPart(sent), 300);
 }
 
 TEST_F(MixerTest, FullScaleNeverWraps) {

@@ -1,6 +1,7 @@
 #include "audio/extio/extended_input_impl.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "audio/extio/channel_params.h"
 #include "audio/extio/extended_io_impl.h"
@@ -30,9 +31,6 @@ bool tExtendedInputImpl::SetParams(const tExtendedIOChannelParams& params) {
     const tLockGuard mixer(owner_.MixerLock());
     const tLockGuard audio(owner_.AudioLock());
     const uint32_t changed = MergeChannelParams(params_, params);
-    constexpr uint32_t kLoudness =
-        tExtendedIOChannelParams::kMuteMic | tExtendedIOChannelParams::kGain;
-    if (changed & kLoudness && !mixing_) joint_.ExpectJump();
     owner_.OnInputChanged(*this, changed);
     return !(changed & tExtendedIOChannelParams::kRate) || SetMicRate(owner_.MicRate());
 }
@@ -54,8 +52,15 @@ void tExtendedInputImpl::Clear() {
 void tExtendedInputImpl::Reset() {
     ring_.Clear();
     joint_ = {};  // what comes next follows a silence
+    lastMicGain_.reset();
     readEvent_.Clear();
     lost_ = 0;
+}
+
+void tExtendedInputImpl::SetMixing(bool on) {
+    mixing_ = on;
+    joint_.ExpectJump();
+    lastMicGain_.reset();
 }
 
 void tExtendedInputImpl::FeedMic(std::span<const float> samples) {
@@ -68,12 +73,17 @@ void tExtendedInputImpl::FeedMic(std::span<const float> samples) {
         std::array<float, kMaxPiece> converted;  // 8000 to 48000 Hz makes six of one
         const std::span<float> out =
             std::span(converted).first(fromMic_.ProcessFloat(in, converted));
-        if (!IsNearlyEqual(gain, 1)) ScaleKernel(gain, out, out);
+        const float before = std::exchange(lastMicGain_, gain).value_or(gain);
+        if (before != gain)
+            GainRampKernel(before, gain, out, out);
+        else if (!IsNearlyEqual(gain, 1))
+            ScaleKernel(gain, out, out);
         WriteToRing(out);
     }
 }
 
-void tExtendedInputImpl::Push(const tMixTime&, const tAudioBlockRef& block) {
+void tExtendedInputImpl::Push(const tAudioBlockRef& block, bool jumps) {
+    if (jumps) joint_.ExpectJump();
     const std::span<const float> mixed = block->Floats();
     std::array<float, tAudioBlock::kMaxSamples> own;  // others hear the same block
     std::ranges::copy(mixed, own.begin());

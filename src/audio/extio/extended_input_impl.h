@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "audio/extio/mix_graph.h"
 #include "audio/extio/sound_joint.h"
@@ -28,10 +29,11 @@ public:
     uint32_t GetType() const override { return type_; }
     bool IsActive() const override { return mixing_; }
     uint32_t GetRate() const override { return params_.rateCode; }
-    void Push(const tMixTime& time, const tAudioBlockRef& block) override;
+    void Push(const tAudioBlockRef& block, bool jumps) override;
 
     // The rest is for the mixer, under the audio lock.
     bool SetMicRate(uint32_t micRate);
+    void SetMixing(bool on);
     void FeedMic(std::span<const float> samples);
     void Reset();
 
@@ -54,6 +56,7 @@ private:
     bool mixing_ = false;
     bool hasRates_ = false;
     tRateConverter fromMic_;
+    std::optional<float> lastMicGain_;  // a new one fades in from there
     tSoundJoint joint_;
     tRingBuffer ring_{kRingSamples * sizeof(float)};
     uint32_t lost_ = 0;  // samples dropped since the last read

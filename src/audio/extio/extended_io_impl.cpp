@@ -100,7 +100,6 @@ tiExtendedOutput* tExtendedIOImpl::RegisterOutputChannel(uint32_t type, const Ch
     outputs_.push_back(std::move(created));
     graph_.AddSource(output);
     UpdateSourceLinks(output, false);
-    if (outputs_.size() > 1) ExpectJumps(output);  // the limiter begins to change the others'
     if (IsSpecial(output)) {
         if (!IsForSpeakerOnly(output)) RecountSpecialOutputs();
         if (++specialOutputs_ == 1) host_.OnSpecialOutputs(1);
@@ -144,17 +143,9 @@ void tExtendedIOImpl::DeleteOutput(tExtendedOutput& output) {
     outputs_.erase(found);
 }
 
-void tExtendedIOImpl::ExpectJumps(const tExtendedOutput& output) {
-    if (graph_.FindLink(output, *this)) speakerJoint_.ExpectJump();
-    for (auto& input : inputs_) {
-        if (graph_.FindLink(output, *input)) input->joint_.ExpectJump();
-    }
-}
-
 void tExtendedIOImpl::TakeOut(tExtendedOutput& output) {
     if (!output.inGraph_) return;
     output.inGraph_ = false;
-    ExpectJumps(output);  // its own sound ends, and the limiter perhaps
     graph_.RemoveSource(output);
     for (auto& input : inputs_) UpdateMixActivity(*input);
     if (IsSpecial(output)) {
@@ -303,8 +294,7 @@ void tExtendedIOImpl::UpdateMixActivity(tExtendedInputImpl& input) {
     const size_t links = graph_.CountLinks(input);
     const bool mixes = links > 1 || (links == 1 && !graph_.FindLink(microphone_, input));
     if (mixes == input.mixing_) return;
-    input.mixing_ = mixes;
-    input.joint_.ExpectJump();
+    input.SetMixing(mixes);
     log_.Print(kLogWarnings, "tExtendedInput [%p:%u] Mix Activity changed to %u",
                static_cast<void*>(&input), input.type_, mixes);
     microphone_.SetMixActive(mixes);
@@ -447,7 +437,8 @@ size_t tExtendedIOImpl::ReadSpeaker(std::span<float> out) {
     return taken;
 }
 
-void tExtendedIOImpl::Push(const tMixTime&, const tAudioBlockRef& block) {
+void tExtendedIOImpl::Push(const tAudioBlockRef& block, bool jumps) {
+    if (jumps) speakerJoint_.ExpectJump();
     const std::span<const float> mixed = block->Floats();
     const std::span<float> room = std::span(speaker_).subspan(speakerHeld_);
     const std::span<float> place = room.first(std::min(room.size(), mixed.size()));

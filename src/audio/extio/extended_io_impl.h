@@ -74,7 +74,7 @@ private:
     uint32_t GetType() const override { return kSpeakerType; }
     bool IsActive() const override { return true; }
     uint32_t GetRate() const override { return GetDeviceRate(); }
-    void Push(const tMixTime& time, const tAudioBlockRef& block) override;
+    void Push(const tAudioBlockRef& block, bool jumps) override;
 
     std::optional<float> LinkGain(const tiMixSource& source, const tiMixSink& sink) const;
     static std::optional<float> LinkGain(const tExtendedOutput& output,
@@ -85,7 +85,6 @@ private:
     void UpdateMixActivity(tExtendedInputImpl& input);
     void RecountSpecialOutputs();
     void RecountSpecialOutputs(tExtendedInputImpl& input);
-    void ExpectJumps(const tExtendedOutput& output);
     void TakeOut(tExtendedOutput& output);
     void CleanupStoppedOutputs();
     bool IsEmpty() const;

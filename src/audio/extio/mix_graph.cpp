@@ -1,6 +1,7 @@
 #include "audio/extio/mix_graph.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "audio/extio/mix_kernels.h"
 #include "base/rate_codes.h"
@@ -13,6 +14,17 @@ constexpr size_t kMaxLiveLinks = 256;
 // Such a rate has no whole number of samples in 10 ms.
 bool IsFractional(uint32_t rateCode) {
     return GetSampleRateX10(rateCode) % 1000 != 0;
+}
+
+// Loud sounds would click if the limiter came or went at once.
+void FadeLimit(bool comes, std::span<float> sum) {
+    std::array<float, tAudioBlock::kMaxSamples> store;
+    const std::span<float> limited = std::span(store).first(sum.size());
+    std::ranges::copy(sum, limited.begin());
+    SoftLimitKernel(limited);
+    GainRampKernel(!comes, comes, limited, limited);
+    GainRampKernel(comes, !comes, sum, sum);
+    AddKernel(limited, sum);
 }
 
 }  // namespace
@@ -100,9 +112,13 @@ struct tMixGraph::tMixSinkNode {
     uint32_t rate = 0;
     std::vector<tMixLink> links;  // ordered by source, so that equal sinks list them alike
     std::vector<tLiveLink> live;
-    size_t sources = 0;  // of this step, with those that are silent now
+    size_t sources = 0;  // of the last step, with those that were silent
+    bool jumps = false;  // one that sounded is gone
     uint64_t signature = 0;
     tAudioBlockRef block;
+
+    // Also while only one sounds: who talks by turns would else change the other's loudness.
+    bool IsLimited() const { return sources > 1; }
 };
 
 tMixGraph::tMixGraph() = default;
@@ -165,7 +181,11 @@ void tMixGraph::RemoveSink(tiMixSink& sink) {
 void tMixGraph::RemoveMarkedNodes() {
     removalsWait_ = false;
     for (auto& sink : sinks_) {
-        std::erase_if(sink->links, [](const tMixLink& link) { return !link.source->endpoint; });
+        std::erase_if(sink->links, [&](const tMixLink& link) {
+            const bool isGone = !link.source->endpoint;
+            if (isGone && link.source->block) sink->jumps = true;
+            return isGone;
+        });
     }
     std::erase_if(sources_, [](auto& node) { return !node->endpoint; });
     std::erase_if(sinks_, [](auto& node) { return !node->endpoint; });
@@ -321,14 +341,15 @@ void tMixGraph::MixSinks(const tMixTime& time) {
 }
 
 void tMixGraph::MixSink(tMixSinkNode& sink, const tMixTime& time) {
+    const bool wasLimited = sink.IsLimited();
     CollectLinks(sink);
     if (sink.live.empty())
         sink.block = Silence(sink.rate, time);
-    else if (sink.sources == 1)
+    else if (!wasLimited && !sink.IsLimited())
         sink.block = MixOne(sink.live.front(), sink.rate, time);
     else
-        sink.block = MixGroup(sink, time);  // also for one: the limiter must not come and go
-    if (sink.block) sink.endpoint->Push(time, sink.block);
+        sink.block = MixGroup(sink, time, wasLimited);
+    if (sink.block) sink.endpoint->Push(sink.block, std::exchange(sink.jumps, false));
 }
 
 void tMixGraph::CollectLinks(tMixSinkNode& sink) {
@@ -378,9 +399,10 @@ tAudioBlockRef tMixGraph::MixOne(const tLiveLink& link, uint32_t rate, const tMi
     return out;
 }
 
-tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time) {
+tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time, bool wasLimited) {
+    const bool fades = sink.IsLimited() != wasLimited;
     for (const tMixSinkNode* other : groups_) {
-        if (other->signature == sink.signature && other->rate == sink.rate &&
+        if (!fades && other->signature == sink.signature && other->rate == sink.rate &&
             std::ranges::equal(other->live, sink.live, &tLiveLink::SoundsLike)) {
             return other->block;
         }
@@ -396,8 +418,11 @@ tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time) {
             AddKernel(heard.first(std::min(heard.size(), samples)), sum->FillFloat());
         }
     }
-    SoftLimitKernel(sum->FillFloat());
-    if (std::ranges::none_of(sink.live, &tLiveLink::IsRamp)) groups_.push_back(&sink);
+    if (fades)
+        FadeLimit(sink.IsLimited(), sum->FillFloat());
+    else
+        SoftLimitKernel(sum->FillFloat());
+    if (!fades && std::ranges::none_of(sink.live, &tLiveLink::IsRamp)) groups_.push_back(&sink);
     return sum;
 }
 

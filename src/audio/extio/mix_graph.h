@@ -35,7 +35,8 @@ protected:
 class tiMixSink : public tiMixNode {
 public:
     virtual uint32_t GetRate() const = 0;  // 0: nothing, please
-    virtual void Push(const tMixTime& time, const tAudioBlockRef& block) = 0;
+    // `jumps`: a source that sounded is gone, so the start of the block may not fit the last one.
+    virtual void Push(const tAudioBlockRef& block, bool jumps) = 0;
 
 protected:
     ~tiMixSink() = default;
@@ -88,7 +89,7 @@ private:
     void CollectLinks(tMixSinkNode& sink);
     tAudioBlockRef Silence(uint32_t rate, const tMixTime& time);
     tAudioBlockRef MixOne(const tLiveLink& link, uint32_t rate, const tMixTime& time);
-    tAudioBlockRef MixGroup(tMixSinkNode& sink, const tMixTime& time);
+    tAudioBlockRef MixGroup(tMixSinkNode& sink, const tMixTime& time, bool wasLimited);
     tAudioBlockRef GetSourceAtRate(tMixSourceNode& source, uint32_t rate, const tMixTime& time);
     void RemoveMarkedNodes();
 
