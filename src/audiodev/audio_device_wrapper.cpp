@@ -126,7 +126,6 @@ int32_t tAudioDeviceWrapper::StartCaptureDevice(const tAudioDeviceParams& params
     capture_.rate = params.captureRate;
     capture_.intervalMs = bufferMs / 2;
     capture_.putBackDelay = 5;
-    capture_.outOfSync = 3;  // the first buffer sets the pairing at once
     capture_.active = true;
     return kDeviceOk;
 }
@@ -315,17 +314,18 @@ int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, uint32_t delay
 
     int32_t result = kDeviceOk;
     uint32_t next = last + 1;
-    const bool isFirst = capture_.processed == 0;  // it has no pairing yet, right or wrong
-    if (distance <= 2 && !isFirst) {
+    if (!std::exchange(capture_.isPaired, true)) {
+        next = playing;
+    } else if (distance <= 2) {
         // One late look at the position means nothing.
         capture_.outOfSync = 0;
     } else if (++capture_.outOfSync >= 3) {
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): resync performed. (BufDelta=%u)",
                       distance);
-        next = isFirst ? playing : playing + 1;
+        next = playing + 1;
         capture_.outOfSync = 0;
-        if (!isFirst) result = kDeviceOutOfSync;
+        result = kDeviceOutOfSync;
     } else {
         LogPrintfSafe(log_, kLogWarnings,
                       "tAudioDeviceWrapper::SendResult_sync(): out of sync (BufDelta=%u)",

@@ -68,6 +68,7 @@ private:
         uint32_t intervalMs = 0;
         uint32_t readIndex = 0;
         uint32_t lastServiceMs = 0;
+        bool isPaired = false;
         uint32_t lastPaired = 0;    // the render buffer of the last recorded one
         uint32_t putBackDelay = 0;  // buffers between being read and being used again
         uint32_t processed = 0;     // no more than putBackDelay + 1
