@@ -61,6 +61,7 @@ void tSamplePath::Open() {
     const tLockGuard audio(audioLock_);
     captured_.Init(kQueueSamples);
     processed_.Init(kProcessedBytes);
+    outOfSync_ = false;
     softResets_ = {};
     nextSoftReset_ = 0;
     lastGainCheck_ = clock_.TickMs();

@@ -66,4 +66,8 @@ TEST(GainRamp, MuteAndGainFadeOverOneBlock) {
     ramp.SetMute(false);
     EXPECT_EQ(process(), (Block{0, 0.25f, 0.5f, 0.75f}));
     EXPECT_EQ(process(), (Block{1, 1, 1, 1}));
+
+    ramp = tGainRamp(false);
+    ramp.SetMute(true);
+    EXPECT_EQ(process(), (Block{0, 0, 0, 0}));
 }

@@ -1,11 +1,9 @@
 #include "audio/extio/extended_input_impl.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "audio/extio/channel_params.h"
 #include "audio/extio/extended_io_impl.h"
-#include "audio/extio/mix_kernels.h"
 #include "dsp/sample_convert.h"
 
 tExtendedInputImpl::tExtendedInputImpl(tExtendedIOImpl& owner, uint32_t type,
@@ -52,7 +50,7 @@ void tExtendedInputImpl::Clear() {
 void tExtendedInputImpl::Reset() {
     ring_.Clear();
     joint_ = {};  // what comes next follows a silence
-    lastMicGain_.reset();
+    micGain_ = tGainRamp(false);
     readEvent_.Clear();
     lost_ = 0;
 }
@@ -60,24 +58,21 @@ void tExtendedInputImpl::Reset() {
 void tExtendedInputImpl::SetMixing(bool on) {
     mixing_ = on;
     joint_.ExpectJump();
-    lastMicGain_.reset();
+    micGain_ = tGainRamp(false);
 }
 
 void tExtendedInputImpl::FeedMic(std::span<const float> samples) {
     constexpr size_t kPiece = 160;
     if (!hasRates_) return;
-    const float gain = params_.muteMic ? 0 : params_.gain;
+    micGain_.SetMute(params_.muteMic);
+    micGain_.SetGain(params_.gain);
     while (!samples.empty()) {
         const std::span<const float> in = samples.first(std::min(samples.size(), kPiece));
         samples = samples.subspan(in.size());
         std::array<float, kMaxPiece> converted;  // 8000 to 48000 Hz makes six of one
         const std::span<float> out =
             std::span(converted).first(fromMic_.ProcessFloat(in, converted));
-        const float before = std::exchange(lastMicGain_, gain).value_or(gain);
-        if (before != gain)
-            GainRampKernel(before, gain, out, out);
-        else if (!IsNearlyEqual(gain, 1))
-            ScaleKernel(gain, out, out);
+        micGain_.Process(out);
         WriteToRing(out);
     }
 }

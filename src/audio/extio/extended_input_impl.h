@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
+#include "audio/extio/gain_ramp.h"
 #include "audio/extio/mix_graph.h"
 #include "audio/extio/sound_joint.h"
 #include "base/ring_buffer.h"
@@ -56,7 +56,7 @@ private:
     bool mixing_ = false;
     bool hasRates_ = false;
     tRateConverter fromMic_;
-    std::optional<float> lastMicGain_;  // a new one fades in from there
+    tGainRamp micGain_{false};  // on the way without the mixer
     tSoundJoint joint_;
     tRingBuffer ring_{kRingSamples * sizeof(float)};
     uint32_t lost_ = 0;  // samples dropped since the last read

@@ -1,6 +1,7 @@
 #include "audio/extio/gain_ramp.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "audio/extio/mix_kernels.h"
 
@@ -41,6 +42,7 @@ void tGainRamp::Process(std::span<float> samples) {
             break;
     }
     const float target = mute_ ? 0 : gain_;
+    if (!std::exchange(fadesIn_, true)) rampStart_ = target;
     GainRampKernel(rampStart_, target, samples, samples);
     rampStart_ = target;
     if (IsNearlyEqual(target, 0)) {

@@ -6,8 +6,8 @@
 // Its owner's lock guards it.
 class tGainRamp {
 public:
-    // `fadesIn`: the first block, too.
-    explicit tGainRamp(bool fadesIn) : state_(fadesIn ? State::Ramp : State::Unity) {}
+    // `fadesIn`: the first block, too. Else it has its gain at once.
+    explicit tGainRamp(bool fadesIn) : fadesIn_(fadesIn) {}
 
     void SetMute(bool mute);
     void SetGain(float gain);
@@ -17,7 +17,8 @@ public:
 private:
     enum class State { Ramp, Gain, Silent, Unity };
 
-    State state_;
+    State state_ = State::Ramp;
+    bool fadesIn_;
     bool mute_ = false;
     float gain_ = 1.0f;
     float rampStart_ = 0.0f;
