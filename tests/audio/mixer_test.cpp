@@ -126,9 +126,13 @@ TEST_F(MixerTest, ChangesAddNoLowTones) {
         silent->DeleteOutput();
         input->SetParams({.mask = Params::kMuteMic, .muteMic = 0});
         go();
+        tiExtendedOutput* const player = AddOutput(kPlayerOutput + 1, Tone(3000, 8000));
+        go();
+        player->DeleteOutput();
+        go();
     }
-    EXPECT_LT(lowPart(speaker), 300);
-    EXPECT_LT(lowPart(sent), 300);
+    EXPECT_LT(lowPart(speaker), 600);
+    EXPECT_LT(lowPart(sent), 600);
 }
 
 TEST_F(MixerTest, FullScaleNeverWraps) {

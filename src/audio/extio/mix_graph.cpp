@@ -343,12 +343,13 @@ void tMixGraph::MixSinks(const tMixTime& time) {
 void tMixGraph::MixSink(tMixSinkNode& sink, const tMixTime& time) {
     const bool wasLimited = sink.IsLimited();
     CollectLinks(sink);
+    const bool limitFades = wasLimited != sink.IsLimited() && !sink.jumps;
     if (sink.live.empty())
         sink.block = Silence(sink.rate, time);
-    else if (!wasLimited && !sink.IsLimited())
+    else if (!sink.IsLimited() && !limitFades)
         sink.block = MixOne(sink.live.front(), sink.rate, time);
     else
-        sink.block = MixGroup(sink, time, wasLimited);
+        sink.block = MixGroup(sink, time, limitFades);
     if (sink.block) sink.endpoint->Push(sink.block, std::exchange(sink.jumps, false));
 }
 
@@ -399,10 +400,9 @@ tAudioBlockRef tMixGraph::MixOne(const tLiveLink& link, uint32_t rate, const tMi
     return out;
 }
 
-tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time, bool wasLimited) {
-    const bool fades = sink.IsLimited() != wasLimited;
+tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time, bool limitFades) {
     for (const tMixSinkNode* other : groups_) {
-        if (!fades && other->signature == sink.signature && other->rate == sink.rate &&
+        if (!limitFades && other->signature == sink.signature && other->rate == sink.rate &&
             std::ranges::equal(other->live, sink.live, &tLiveLink::SoundsLike)) {
             return other->block;
         }
@@ -418,11 +418,12 @@ tAudioBlockRef tMixGraph::MixGroup(tMixSinkNode& sink, const tMixTime& time, boo
             AddKernel(heard.first(std::min(heard.size(), samples)), sum->FillFloat());
         }
     }
-    if (fades)
+    if (limitFades)
         FadeLimit(sink.IsLimited(), sum->FillFloat());
     else
         SoftLimitKernel(sum->FillFloat());
-    if (!fades && std::ranges::none_of(sink.live, &tLiveLink::IsRamp)) groups_.push_back(&sink);
+    if (!limitFades && std::ranges::none_of(sink.live, &tLiveLink::IsRamp))
+        groups_.push_back(&sink);
     return sum;
 }
 

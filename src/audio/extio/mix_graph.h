@@ -89,7 +89,7 @@ private:
     void CollectLinks(tMixSinkNode& sink);
     tAudioBlockRef Silence(uint32_t rate, const tMixTime& time);
     tAudioBlockRef MixOne(const tLiveLink& link, uint32_t rate, const tMixTime& time);
-    tAudioBlockRef MixGroup(tMixSinkNode& sink, const tMixTime& time, bool wasLimited);
+    tAudioBlockRef MixGroup(tMixSinkNode& sink, const tMixTime& time, bool limitFades);
     tAudioBlockRef GetSourceAtRate(tMixSourceNode& source, uint32_t rate, const tMixTime& time);
     void RemoveMarkedNodes();
 

@@ -1,26 +1,33 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <span>
 
-// Joins what doesn't fit: where a sound goes on from elsewhere, or without a part of it, an offset
-// that fades away stands in place of a jump, which would click. Its owner's lock guards it.
+#include "audio/extio/audio_block.h"
+
+// Joins what doesn't fit: where a sound goes on from elsewhere, or without a part of it, the last
+// block, played backwards, fades into the next one. A jump would click. Its owner's lock guards it.
 class tSoundJoint {
 public:
     void ExpectJump() { expectsJump_ = true; }  // at the start of the next samples
 
-    // In place. Every sample has to pass.
+    // In place. Every sample has to pass, in blocks of about the same length.
     void Process(std::span<float> samples) {
-        if (samples.empty()) return;
+        const auto count = std::min(samples.size(), last_.size());
+        if (count == 0) return;
         if (expectsJump_) {
-            const float step = (last_ - samples.front()) / static_cast<float>(samples.size());
-            for (size_t i = 0; i < samples.size(); ++i)
-                samples[i] += step * static_cast<float>(samples.size() - i);
+            for (size_t i = 0; i < count; ++i) {
+                const float share = static_cast<float>(i) / static_cast<float>(count);
+                samples[i] = last_[i] + (samples[i] - last_[i]) * share;
+            }
         }
         expectsJump_ = false;
-        last_ = samples.back();
+        std::reverse_copy(samples.end() - static_cast<ptrdiff_t>(count), samples.end(),
+                          last_.begin());
     }
 
 private:
-    float last_ = 0;
+    std::array<float, tAudioBlock::kMaxSamples> last_{};  // backwards
     bool expectsJump_ = false;
 };
