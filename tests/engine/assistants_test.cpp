@@ -64,6 +64,7 @@ protected:
         ZelaudioGetSolvaneParams(&settings);
         settings.rate = ZEL_RATE_8000;  // not the one that the wizard needs
         settings.mode = 1;
+        settings.gain_control = 0;  // it would move the gains in a call
         EXPECT_EQ(ZelaudioSetSolvaneParams(&settings), 0u);
         EXPECT_EQ(ZelaudioSetMicGain(40000), 0u);
         EXPECT_EQ(ZelaudioSetSpeakerGain(50000), 0u);
