@@ -133,7 +133,6 @@ std::optional<uint32_t> tLineMeter::GetFittingRate() {
 bool tLineMeter::IsBlind(uint32_t now, size_t reports) const {
     constexpr uint32_t kLongestWaitMs = 500;  // for one that isn't held up
     constexpr uint32_t kReturnQueueMs = 100;
-    return samples_.Size() >= reports &&
-           now - samples_[reports - 1].reported > reports * kLongestWaitMs &&
+    return samples_.Size() >= reports && now - samples_[reports - 1].reported > kLongestWaitMs &&
            GetReturnQueue(now) > kReturnQueueMs;
 }

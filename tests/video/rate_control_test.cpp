@@ -188,7 +188,8 @@ protected:
 struct Bottleneck {
     uint32_t queueMs;
     bool bothWays;
-    double shown;  // percent, at least
+    double shown;     // percent, at least
+    uint32_t freeze;  // ms, at most
 };
 
 class Narrowing : public AdaptedCall, public testing::WithParamInterface<Bottleneck> {};
@@ -210,12 +211,14 @@ TEST_P(Narrowing, CostsFewPicturesAndOneShortFreeze) {
     std::printf("%.1f %% of the pictures, freeze %u ms, back after %u s\n", Shown(), freeze_,
                 secondsBack);
     EXPECT_GE(Shown(), GetParam().shown);
-    EXPECT_LE(freeze_, 4500u);
+    EXPECT_LE(freeze_, GetParam().freeze);
 }
 
 INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
-                         testing::Values(Bottleneck{200, false, 95}, Bottleneck{1000, false, 97},
-                                         Bottleneck{3000, false, 98}, Bottleneck{1000, true, 95}));
+                         testing::Values(Bottleneck{200, false, 95, 4500},
+                                         Bottleneck{1000, false, 97, 4500},
+                                         Bottleneck{3000, false, 98, 4500},
+                                         Bottleneck{1000, true, 95, 1900}));
 
 // The sound of the call takes the same line.
 TEST_F(AdaptedCall, LeavesASteadyLineFreeForOthers) {
