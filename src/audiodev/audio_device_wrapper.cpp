@@ -314,7 +314,9 @@ int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, uint32_t delay
 
     int32_t result = kDeviceOk;
     uint32_t next = last + 1;
-    if (!std::exchange(capture_.isPaired, true)) {
+    if (!capture_.isPaired) {
+        // Until the speaker's first sound is heard its position stands still and tells nothing.
+        capture_.isPaired = render_.written.lastPosition > 0;
         next = playing;
     } else if (distance <= 2) {
         // One late look at the position means nothing.

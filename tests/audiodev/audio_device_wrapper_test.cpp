@@ -43,8 +43,10 @@ struct CounterDevice : tiAudioDeviceInterface {
 
     void Play() {
         const uint64_t wanted = uint64_t{clock.TickMs() - last} * kPerMs;
-        silence += wanted - std::min(wanted, queued - played);
-        played += std::min(wanted, queued - played);
+        if (clock.TickMs() - created >= startDelayMs) {
+            silence += wanted - std::min(wanted, queued - played);
+            played += std::min(wanted, queued - played);
+        }
         last = clock.TickMs();
         if (!deaf) recorded += wanted;
         for (; !empty.empty() && recorded >= filled + empty.front()->samples.size();
@@ -58,7 +60,9 @@ struct CounterDevice : tiAudioDeviceInterface {
 
     const Clock& clock;
     const int bits;
-    uint32_t last = clock.TickMs();
+    const uint32_t created = clock.TickMs();
+    uint32_t last = created;
+    uint32_t startDelayMs = 0;  // until the first sound is heard
     uint64_t queued = 0, played = 0, silence = 0, stepBack = 0;
     std::deque<tWaveBuffer*> empty;
     uint64_t recorded = 0, filled = 0;
@@ -136,6 +140,17 @@ TEST_F(Wrapper, KeepsThePairingUntilItIsWrongForAWhile) {
     Run(wrapper, 50);
     device.deaf = false;
     EXPECT_EQ(Run(wrapper, 2000), 1);
+}
+
+TEST_F(Wrapper, PairsRightWithASpeakerThatStartsLate) {
+    CounterDevice device(clock, 32);
+    device.startDelayMs = 50;
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    wrapper.StartCaptureDevice(kParams);
+    EXPECT_EQ(Run(wrapper, 1000), 0);
+    device.stepBack = 10 * kPerMs;  // no more than a server's clock may be wrong
+    EXPECT_EQ(Run(wrapper, 200), 0);
 }
 
 TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {

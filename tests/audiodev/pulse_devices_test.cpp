@@ -96,11 +96,17 @@ struct PulseDevices : testing::Test {
         server.emplace();
     }
     void ListenWithoutABreak(AudioInterface& devices, uint32_t seconds) {
-        engine.shortestLead = kPeriod;
-        engine.longestLead = 0;
-        engine.breaks = 0;
-        engine.heard = 0;
-        EXPECT_EQ(Run(devices, seconds * 1000), 0);
+        int resyncs = 0;
+        std::thread([&] {
+            SetThreadPriority(ThreadPriority::Realtime);
+            Pump(devices, 500);  // the devices stood still before, and their buffers ran dry
+            engine.shortestLead = kPeriod;
+            engine.longestLead = 0;
+            engine.breaks = 0;
+            engine.heard = 0;
+            resyncs = Pump(devices, seconds * 1000);
+        }).join();
+        EXPECT_EQ(resyncs, 0);
         EXPECT_NEAR(double(engine.heard), seconds * 48000.0, 2400);
         EXPECT_EQ(engine.breaks, 0);
         EXPECT_EQ(engine.longestLead, engine.shortestLead);
@@ -112,13 +118,18 @@ struct PulseDevices : testing::Test {
         int resyncs = 0;
         std::thread([&] {
             SetThreadPriority(ThreadPriority::Realtime);
-            Event never(Event::Reset::Manual);
-            const uint32_t start = Clock::System().TickMs();
-            while (Clock::System().TickMs() - start < ms) {
-                devices.GetTimerHandle().Wait(never);
-                resyncs += devices.Pump() == kDeviceOutOfSync;
-            }
+            resyncs = Pump(devices, ms);
         }).join();
+        return resyncs;
+    }
+    static int Pump(AudioInterface& devices, uint32_t ms) {
+        int resyncs = 0;
+        Event never(Event::Reset::Manual);
+        const uint32_t start = Clock::System().TickMs();
+        while (Clock::System().TickMs() - start < ms) {
+            devices.GetTimerHandle().Wait(never);
+            resyncs += devices.Pump() == kDeviceOutOfSync;
+        }
         return resyncs;
     }
     std::optional<PulseDaemon> server;
@@ -134,7 +145,6 @@ TEST_F(PulseDevices, PlayAndRecordWithoutABreak) {
     ASSERT_EQ(devices.SetInputDeviceName("CI Loopback"), 0);
     ASSERT_EQ(devices.Open(kParams, CaptureMode::Required), 0);
     ASSERT_EQ(devices.Start(), 0);
-    Run(devices, 500);
     // The server has no priority over what else the machine does. A break while the machine was
     // late proves nothing; any other is ours.
     constexpr int kTries = 5;
