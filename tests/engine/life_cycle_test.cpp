@@ -133,7 +133,8 @@ TEST_F(LifeCycle, EndsWhenTheClientHasHeardEverything) {
         std::atomic<int> events{0};
     } heard;
     ASSERT_EQ(ZelInit(), 0u);
-    const auto handler = [](void* context, const tZelNotification*) {
+    const auto handler = [](void* context, const tZelNotification* notification) {
+        if (notification->code != ZEL_EVENT_CAPTURE_FAILS) return;  // a true one of the machine
         auto& h = *static_cast<Heard*>(context);
         h.begun.Set();
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -141,7 +142,7 @@ TEST_F(LifeCycle, EndsWhenTheClientHasHeardEverything) {
     };
     ASSERT_EQ(zelSetNotificationHandler(handler, &heard), 0u);
     for (int i = 0; i < 3; ++i) {
-        tMediaEngine::Instance()->GetNotifications().PostEvent(ZEL_EVENT_AUDIO_DEVICES);
+        tMediaEngine::Instance()->GetNotifications().PostEvent(ZEL_EVENT_CAPTURE_FAILS);
     }
     EXPECT_TRUE(heard.begun.Wait(10'000));
     EXPECT_EQ(ZelExit(), 0u);
