@@ -95,10 +95,11 @@ void tEngineVideo::RefreshDevices() {
     bool lost = false;
     const uint32_t result = WithCapture([&](tCaptureImpl& capture) -> uint32_t {
         std::vector<std::string> devices = capture.EnumDevices();
-        if (devices == devices_) return ZEL_FAILED;
+        lost = capture.IsLost();
+        if (devices == devices_ && !lost) return ZEL_FAILED;
         devices_ = std::move(devices);
         const std::string open = capture.GetDeviceName();
-        lost = !open.empty() && std::ranges::find(devices_, open) == devices_.end();
+        lost |= !open.empty() && std::ranges::find(devices_, open) == devices_.end();
         if (lost) capture.Close();
         return ZEL_OK;
     });

@@ -710,6 +710,15 @@ TEST_F(Cameras, MayComeBackAtOnce) {
     EXPECT_TRUE(WaitFor([] { return ZelVideoSetCaptureDevice("Cam") == 0; }, 1000));
 }
 
+// By another one of the same name, before the list is read.
+TEST_F(Cameras, MayBeReplacedByATwin) {
+    Notifications notifications;
+    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
+    ASSERT_EQ(ZelVideoSetCaptureState(1), 0u);
+    std::filesystem::rename(folder_ / "Cam.pattern", folder_ / "Cam.mjpeg");
+    EXPECT_NE(notifications.Wait(ZEL_EVENT_VIDEO_LOST, 0), -1);
+}
+
 // What is heard doesn't suffer from what is seen.
 TEST_F(BuiltInCall, LeavesTheVoiceAlone) {
     if (!kKeepsUp) GTEST_SKIP() << "the machine is too slow for sound";

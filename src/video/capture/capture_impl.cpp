@@ -42,6 +42,11 @@ std::vector<std::string> tCaptureImpl::EnumDevices() {
     return names;
 }
 
+bool tCaptureImpl::IsLost() {
+    const tLockGuard guard(lock_);
+    return graph_.IsLost();
+}
+
 // Who was there keeps its name; who is new gets one that nobody has.
 void tCaptureImpl::UpdateDeviceTable() {
     std::vector<tDevice> found;

@@ -34,6 +34,8 @@ public:
     // The names that Open knows: the cameras, each with a name of its own that it keeps while it is
     // plugged in, then the client's callback. When the open one is missing, it has gone: close it.
     std::vector<std::string> EnumDevices();
+    // The open camera was unplugged. Another one of its kind may have its name already.
+    bool IsLost();
 
     // Closes what is open. An empty name takes the first camera that works, else the callback.
     // Goes on running when it ran.
