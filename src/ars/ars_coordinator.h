@@ -8,8 +8,9 @@
 #include "platform/lock.h"
 
 // Rate control of all channels. A stream goes by its channel's handle, a participant by its SSRC;
-// `now` is Clock::TickMs. Each call is made under that channel's session lock. False: unknown
-// stream or participant, or refused.
+// `now` is Clock::TickMs. Each call is made under that channel's session lock, and the clock is
+// read under it too: time must not go back from call to call. False: unknown stream or participant,
+// or refused.
 class tArsCoordinator {
 public:
     // `takesSize` is asked when the size of a video channel's pictures changes.

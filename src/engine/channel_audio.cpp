@@ -148,7 +148,7 @@ void tChannelAudio::EncodeStep(bool signalled) {
     }
     const tLockGuard guard(channel_.GetLock());
     const tLockGuard session(session_.GetLock());
-    engine_.GetArs().Process(now, handle_);
+    engine_.GetArs().Process(Clock::System().TickMs(), handle_);
 }
 
 void tChannelAudio::PushInput() {

@@ -4,8 +4,8 @@
 #include "engine/media_engine.h"
 
 void tChannelAudio::RegisterStream() {
-    const uint32_t now = Clock::System().TickMs();
     const tLockGuard session(session_.GetLock());
+    const uint32_t now = Clock::System().TickMs();
     tArsCoordinator& ars = engine_.GetArs();
     ars.RegisterAudioStream(now, handle_, ars_.profile);
     ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
@@ -28,8 +28,8 @@ uint32_t tChannelAudio::SetARSParams(const tZelAudioArs& params) {
     const tLockGuard guard(channel_.GetLock());
     if (params.enable && params.profile != 0) return ZEL_BAD_VALUE;
 
-    const uint32_t now = Clock::System().TickMs();
     const tLockGuard session(session_.GetLock());
+    const uint32_t now = Clock::System().TickMs();
     tArsCoordinator& ars = engine_.GetArs();
     bool changed = (params.enable != 0) != (ars_.enable != 0);
     if (changed) ars.SetStreamState(handle_, params.enable != 0);

@@ -194,11 +194,11 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
             engine_.NotifyRenders();
             engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_PICTURE_FORMAT, handle_, 0);
         }
-        const uint32_t now = Clock::System().TickMs();
         {
             const tLockGuard session(session_.GetLock());
-            engine_.GetArs().Process(now, handle_);
+            engine_.GetArs().Process(Clock::System().TickMs(), handle_);
         }
+        const uint32_t now = Clock::System().TickMs();
         if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures()) lastRequest = now;
         if (now - lastSync >= kSyncMs) {
             lastSync = now;

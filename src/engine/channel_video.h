@@ -99,7 +99,7 @@ private:
     void OnStreamRestarted(uint32_t stream, uint32_t participant) override;
 
     void RegisterStream();
-    void TellRateRanges();
+    void TellRateRanges(uint32_t now);
     void TakeARSParams(const tZelVideoArs& params);
     // What the channel wants of the camera's pictures per second. Without its lock.
     void ApplyCaptureRate();

@@ -64,9 +64,10 @@ uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
         return ZEL_FAILED;
     }
     if (ars_.enable) {
-        TellRateRanges();
         const tLockGuard session(session_.GetLock());
-        engine_.GetArs().OnEncoderChanged(Clock::System().TickMs(), handle_);
+        const uint32_t now = Clock::System().TickMs();
+        TellRateRanges(now);
+        engine_.GetArs().OnEncoderChanged(now, handle_);
     }
     if (params.codec.codedSize) {
         configured_ = {encoder.width, encoder.height};

@@ -13,20 +13,18 @@ constexpr uint32_t kVideoProfile = 3;
 }  // namespace
 
 void tChannelVideo::RegisterStream() {
-    const uint32_t now = Clock::System().TickMs();
     const tLockGuard session(session_.GetLock());
+    const uint32_t now = Clock::System().TickMs();
     tArsCoordinator& ars = engine_.GetArs();
     ars.RegisterVideoStream(now, handle_, ars_.profile);
-    TellRateRanges();
+    TellRateRanges(now);
     ars.SetRate(now, handle_, ars_.start_rate);
     ars.SetAnalysisEnabled(handle_, ars_.automatic_fec != 0);
     ars.SetStreamState(handle_, ars_.enable != 0);
     ars.SetProfileMode(handle_, ars_.profile_mode);
 }
 
-void tChannelVideo::TellRateRanges() {
-    const uint32_t now = Clock::System().TickMs();
-    const tLockGuard session(session_.GetLock());
+void tChannelVideo::TellRateRanges(uint32_t now) {
     tArsCoordinator& ars = engine_.GetArs();
     ars.SetFrameRateRange(now, handle_, ars_.minimum_frame_rate, ars_.maximum_frame_rate);
     ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
@@ -59,11 +57,11 @@ void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
 
     const tZelVideoArs old = std::exchange(ars_, params);
     ars_.profile = kVideoProfile;
-    const uint32_t now = Clock::System().TickMs();
     const tLockGuard session(session_.GetLock());
+    const uint32_t now = Clock::System().TickMs();
     tArsCoordinator& ars = engine_.GetArs();
     if (wasOn && !on) ars.SetStreamState(handle_, false);
-    TellRateRanges();
+    TellRateRanges(now);
     if (wasOn != on || old.start_rate != ars_.start_rate) {
         ars.SetRate(now, handle_, ars_.start_rate);
     }
