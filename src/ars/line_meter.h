@@ -27,8 +27,8 @@ public:
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full.
     std::optional<uint32_t> GetFittingRate();
-    // The way back fills up and the last so many reports are late: nobody knows what becomes of our
-    // packets.
+    // The way back fills up and fewer than so many reports came in the last half second: nobody
+    // knows what becomes of our packets.
     bool IsBlind(uint32_t now, size_t reports) const;
 
 private:
