@@ -244,6 +244,7 @@ void PulseAudio::TakeLists() {
         if (IsBeingSet({before.info.id})) {
             now->volume = before.volume;
             now->mute = before.mute;
+            askAgain_ = true;
         }
         if (now->volume == before.volume && now->mute == before.mute) continue;
         Tell([&](AudioEvents& events) { events.VolumeChanged({before.info.id}); });
@@ -263,8 +264,11 @@ void PulseAudio::AskForSession(uint32_t streamIndex) {
 }
 
 void PulseAudio::TakeSession(const pa_sink_input_info& info) {
-    Session now{true, FromPulseVolume(pa_cvolume_max(&info.volume)), info.mute != 0};
-    if (IsBeingSet({})) now = session_;
+    if (IsBeingSet({})) {
+        RequestFor({}).ignoredStream = info.index;
+        return;
+    }
+    const Session now{true, true, FromPulseVolume(pa_cvolume_max(&info.volume)), info.mute != 0};
     const bool changed = now.volume != session_.volume || now.mute != session_.mute;
     session_ = now;
     if (changed) Tell([](AudioEvents& events) { events.VolumeChanged({}); });
@@ -295,9 +299,9 @@ std::unique_ptr<PcmStream> PulseAudio::Open(Dir direction, const std::string& id
     }
     auto stream = std::make_unique<PulseRenderStream>(*this, id, rate);
     if (!stream->WaitUntilReady()) return nullptr;
-    if (!session_.isKnown) {
+    if (!session_.IsKnown()) {
         AskForSession(stream->Index());
-        WaitUntil([this] { return session_.isKnown || !context_; });
+        WaitUntil([this] { return session_.IsKnown() || !context_; });
     }
     return stream;
 }
@@ -330,7 +334,7 @@ bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
     uint16_t before;
     if (target.captureId.empty()) {
         before = std::exchange(session_.volume, volume);
-        session_.isKnown = true;
+        session_.hasVolume = true;
     } else {
         Device* const device = FindCapture(target.captureId);
         if (!device) return false;
@@ -382,7 +386,10 @@ void PulseAudio::SendVolume(VolumeRequest& request) {
 
 void PulseAudio::OnVolumeSet(pa_context*, int, void* context) {
     VolumeRequest& request = *static_cast<VolumeRequest*>(context);
-    if (--request.underway == 0 && request.changed) request.pulse.SendVolume(request);
+    if (--request.underway > 0) return;
+    if (request.changed) return request.pulse.SendVolume(request);
+    const uint32_t ignored = std::exchange(request.ignoredStream, PA_INVALID_INDEX);
+    if (ignored != PA_INVALID_INDEX) request.pulse.AskForSession(ignored);
 }
 
 bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
@@ -391,7 +398,7 @@ bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
     bool before;
     if (target.captureId.empty()) {
         before = std::exchange(session_.mute, mute);
-        session_.isKnown = true;
+        session_.hasMute = true;
         VolumeRequest& request = RequestFor(target);
         ForEachPlaying([&](uint32_t index) {
             return request.Count(

@@ -50,9 +50,12 @@ private:
     };
     // Of all streams that this process plays; each new one gets it.
     struct Session {
-        bool isKnown = false;  // else the next stream takes over what the server remembers
+        bool hasVolume = false;  // else the next stream takes over what the server remembers
+        bool hasMute = false;    // so too
         uint16_t volume = 65535;
         bool mute = false;
+
+        bool IsKnown() const { return hasVolume && hasMute; }
     };
 
     // A volume or mute on its way to the server. While an old one is underway only the newest
@@ -61,8 +64,9 @@ private:
         PulseAudio& pulse;
         const VolumeTarget target;
         uint16_t volume = 0;
-        uint32_t underway = 0;  // operations
-        bool changed = false;   // since they were sent
+        uint32_t underway = 0;                      // operations
+        bool changed = false;                       // since they were sent
+        uint32_t ignoredStream = PA_INVALID_INDEX;  // see IsBeingSet
 
         pa_operation* Count(pa_operation* operation);
     };
@@ -78,7 +82,7 @@ private:
     void TakeSession(const pa_sink_input_info& info);
     void RetryLater();
     VolumeRequest& RequestFor(const VolumeTarget& target);
-    // Whatever the server says of it meanwhile may be older than what was set.
+    // Whatever the server says of it meanwhile may be older than what was set: it is asked again.
     bool IsBeingSet(const VolumeTarget& target) const;
     void SendVolume(VolumeRequest& request);
     static void OnVolumeSet(pa_context*, int success, void* request);

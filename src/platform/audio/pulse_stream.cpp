@@ -106,9 +106,9 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
     const PulseAudio::Session& session = owner.session_;
     pa_cvolume volume;
     pa_cvolume_set(&volume, 1, ToPulseVolume(session.volume));
-    if (session.isKnown) flags |= session.mute ? PA_STREAM_START_MUTED : PA_STREAM_START_UNMUTED;
+    if (session.hasMute) flags |= session.mute ? PA_STREAM_START_MUTED : PA_STREAM_START_UNMUTED;
     pa_stream_connect_playback(stream_, device.c_str(), &buffer, pa_stream_flags_t(flags),
-                               session.isKnown ? &volume : nullptr, nullptr);
+                               session.hasVolume ? &volume : nullptr, nullptr);
     owner.playing_.push_back(this);
 }
 

@@ -160,6 +160,49 @@ TEST_F(Pulse, AVolumeStaysWhereItWasSet) {
     EXPECT_EQ(back, 0) << "an old answer of the server";
 }
 
+TEST_F(Pulse, SeesTheUsersMuteWhileTheClientSetsTheSameVolumeAgain) {
+    PulseAudio audio;
+    const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    ASSERT_TRUE(speaker);
+    std::atomic<bool> stop{false};
+    std::thread client([&] {
+        while (!stop) {
+            for (const VolumeTarget& target : {VolumeTarget{"ci_mic"}, VolumeTarget{}})
+                audio.SetVolume(target, 20000);
+            std::this_thread::sleep_for(std::chrono::microseconds(300));
+        }
+    });
+    const std::string index = server->Control("list short sink-inputs");
+    server->Control("set-source-mute ci_mic 1");
+    server->Control("set-sink-input-mute " + index.substr(0, index.find('\t')) + " 1");
+    stop = true;
+    client.join();
+    for (const VolumeTarget& target : {VolumeTarget{"ci_mic"}, VolumeTarget{}}) {
+        uint16_t volume = 0;
+        bool mute = false;
+        EXPECT_TRUE(Soon([&] { return audio.GetVolume(target, volume, mute) && mute; }));
+    }
+}
+
+TEST_F(Pulse, WhoSetsOnlyTheMuteKeepsTheVolumeThatTheServerRemembers) {
+    server->Control("load-module module-stream-restore");
+    uint16_t volume = 0;
+    bool mute = false;
+    for (const bool isFirst : {true, false}) {
+        PulseAudio audio;
+        if (!isFirst) audio.SetMute({}, true);
+        const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+        ASSERT_TRUE(speaker);
+        if (isFirst) audio.SetVolume({}, 16384);
+        EXPECT_TRUE(Soon([&] {
+            return server->Control("list sink-inputs").find("mono: 16384 ") != std::string::npos;
+        }));
+        EXPECT_TRUE(audio.GetVolume({}, volume, mute));
+        EXPECT_EQ(volume, 16384);
+        EXPECT_EQ(mute, !isFirst);
+    }
+}
+
 TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 16000);
