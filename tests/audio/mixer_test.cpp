@@ -135,6 +135,19 @@ TEST_F(MixerTest, ChangesAddNoLowTones) {
     EXPECT_LT(lowPart(sent), 600);
 }
 
+TEST_F(MixerTest, WhoIsNotHeardLeavesUnheard) {
+    constexpr size_t kPeriod = 50;  // of 320 Hz
+    AddOutput(kParticipantOutput, Tone(320, 8000));
+    tiExtendedOutput* const muted =
+        AddOutput(kParticipantOutput, Tone(500, 8000), {.mask = Params::kGain, .gain = 0});
+    Step(10);
+    muted->DeleteOutput();
+    Step(10);
+    for (size_t i = 1000; i < speaker.size(); ++i) {
+        ASSERT_NEAR(speaker[i], speaker[i - kPeriod], 2) << "at " << i;
+    }
+}
+
 TEST_F(MixerTest, FullScaleNeverWraps) {
     ToneReader& first = Tone(500, 32767);
     ToneReader& second = Tone(500, 32767);

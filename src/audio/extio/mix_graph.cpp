@@ -183,7 +183,8 @@ void tMixGraph::RemoveMarkedNodes() {
     for (auto& sink : sinks_) {
         std::erase_if(sink->links, [&](const tMixLink& link) {
             const bool isGone = !link.source->endpoint;
-            if (isGone && link.source->block) sink->jumps = true;
+            const bool isHeard = link.source->block && link.state != LinkState::Muted;
+            if (isGone && isHeard) sink->jumps = true;
             return isGone;
         });
     }
