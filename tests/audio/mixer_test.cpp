@@ -186,6 +186,13 @@ TEST_F(MixerTest, GainsNeverJump) {
     output->DeleteOutput();
     Step(10);
     EXPECT_EQ(speaker.back(), 0);
+    Speak(0, 4000);
+    tExtendedInput* const reader = AddInput(kChannelInput);
+    for (const uint8_t loopback : {1, 0}) {
+        mixer.SetParams({.mask = tExtendedIOParams::kLoopback, .loopback = loopback});
+        Hear(*reader, kTenthSecond);
+        EXPECT_EQ(speaker.back(), loopback ? 8000 : 0);
+    }
     for (size_t i = 1; i < speaker.size(); ++i) {
         ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 101) << "at " << i;
     }

@@ -376,6 +376,7 @@ bool tExtendedIOImpl::SetParams(const tExtendedIOParams& params) {
     if (has(tExtendedIOParams::kLoopback) && !params.loopback != !params_.loopback) {
         params_.loopback = params.loopback;
         microphone_.SetMixActive(params.loopback);
+        speakerJoint_.ExpectJump();  // it comes and goes at once
     }
     if (hasGain(tExtendedIOParams::kLoopbackGain, params.loopbackGain)) {
         params_.loopbackGain = params.loopbackGain;
