@@ -264,13 +264,15 @@ void PulseAudio::AskForSession(uint32_t streamIndex) {
 }
 
 void PulseAudio::TakeSession(const pa_sink_input_info& info) {
-    if (IsBeingSet({})) {
-        RequestFor({}).ignoredStream = info.index;
-        return;
+    const bool isOld = IsBeingSet({});
+    if (isOld) RequestFor({}).ignoredStream = info.index;
+    const Session before = session_;
+    if (!isOld || !before.hasVolume) {
+        session_.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
     }
-    const Session now{true, true, FromPulseVolume(pa_cvolume_max(&info.volume)), info.mute != 0};
-    const bool changed = now.volume != session_.volume || now.mute != session_.mute;
-    session_ = now;
+    if (!isOld || !before.hasMute) session_.mute = info.mute != 0;
+    session_.hasVolume = session_.hasMute = true;
+    const bool changed = before.volume != session_.volume || before.mute != session_.mute;
     if (changed) Tell([](AudioEvents& events) { events.VolumeChanged({}); });
     pa_threaded_mainloop_signal(loop_, 0);
 }
