@@ -196,18 +196,28 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
     const tLogScope scope(log_.get(), kLogFull, "tCaptureImpl::SetParams() change params");
     LogParams(*log_, "new params", wanted);
     LogParams(*log_, "old params", settings_);
+    const tCaptureSettings old = settings_;
     const bool wasStarted = source_->IsStarted();
     source_->Stop();
-    const uint32_t result = source_->SetSettings(wanted);
-    if (result == ZEL_OK) {
-        const tCaptureSettings old = std::exchange(settings_, wanted);
-        Announce(old.format != wanted.format, old.rate != wanted.rate);
-    } else {
-        log_->Print(kLogErrors, "Can't set capture params, err = %X", result);
-    }
+    const uint32_t result = TakeSettings(wanted);
     if (!wasStarted) return result;
     const uint32_t started = Start();
-    return started != ZEL_OK ? started : result;
+    if (started == ZEL_OK) return result;
+    // Perhaps its bus has no room for so much. Whoever has its pictures keeps them.
+    if (result == ZEL_OK && TakeSettings(old) == ZEL_OK) Start();
+    return started;
+}
+
+// While the source stands still.
+uint32_t tCaptureImpl::TakeSettings(const tCaptureSettings& wanted) {
+    const uint32_t result = source_->SetSettings(wanted);
+    if (result != ZEL_OK) {
+        log_->Print(kLogErrors, "Can't set capture params, err = %X", result);
+        return result;
+    }
+    const tCaptureSettings old = std::exchange(settings_, wanted);
+    Announce(old.format != wanted.format, old.rate != wanted.rate);
+    return ZEL_OK;
 }
 
 // While the source stands still.

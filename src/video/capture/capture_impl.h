@@ -48,7 +48,8 @@ public:
     void Stop();
     bool IsStarted();
 
-    // A camera that runs stops for a change. It may give more pictures a second than asked for.
+    // A camera that runs stops for a change, and goes on as it was when it can't run with it. It
+    // may give more pictures a second than asked for.
     uint32_t SetParams(const tCaptureParams& params);
     tCaptureSettings GetParams();
 
@@ -79,6 +80,7 @@ private:
     uint32_t OpenCamera(const tDevice& device);
     uint32_t OpenInputCallback();
     void UpdateDeviceTable();
+    uint32_t TakeSettings(const tCaptureSettings& wanted);
     void Announce(bool format, bool rate);
     void OnCapturedFrame(const tSourceFrame& frame);
 

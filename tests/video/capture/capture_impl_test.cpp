@@ -141,6 +141,19 @@ TEST_F(CaptureImpl, PicturesComeInTheFormatThatWasAskedFor) {
     EXPECT_EQ(counter.Count(), 0u);
 }
 
+TEST_F(CaptureImpl, GoesOnAsItWasWhenTheCameraCannotRunWithNewSettings) {
+    auto& camera =
+        cameras.Plug("port 1", "Cam", {{kI420, 352, 288, {333333}}, {kI420, 1280, 720, {333333}}});
+    camera.widestThatStarts = 640;
+    capture.EnumDevices();
+    ASSERT_EQ(capture.Open("Cam"), ZEL_OK);
+    ASSERT_EQ(capture.Start(), ZEL_OK);
+    EXPECT_EQ(capture.SetParams({MakeImageFormat(kI420, 1280, 720), {}}), ZEL_NO_CAPTURE);
+    EXPECT_EQ(capture.GetParams().format.width, 352u);
+    EXPECT_EQ(listener.format.width, 352u);
+    EXPECT_TRUE(camera.sink) << "no more pictures for any call";
+}
+
 TEST_F(CaptureImpl, PropertiesStayWithinTheCamerasRange) {
     FakeCameras::State& camera = cameras.Plug("port", "Cam");
     camera.controls[CameraProperty::Brightness] = {5, 2, 9, 1, 4, true};

@@ -12,6 +12,7 @@ public:
         std::string name;
         std::vector<CameraMode> modes;
         enum { Free, RefusesModes, RefusesToStart } use = Free;  // by another program
+        uint32_t widestThatStarts = UINT32_MAX;                  // its bus has no room for more
         bool lost = false;
         Camera::Sink sink{};
         size_t mode = 0;
@@ -50,6 +51,8 @@ private:
         }
         CameraError Start(Sink sink) override {
             if (state->use == State::RefusesToStart) return CameraError::Busy;
+            if (state->modes[state->mode].width > state->widestThatStarts)
+                return CameraError::Failed;
             state->sink = std::move(sink);
             return CameraError::None;
         }
