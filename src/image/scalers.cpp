@@ -99,14 +99,17 @@ tScaleStage FindScaler(uint32_t mode, uint32_t format, uint32_t sourceWidth, uin
     return HasBilinear(format) ? ScaleBilinear : ScaleCrop;
 }
 
+tPictureView CropToShape(const tPictureView& picture, const tImageFormat& shape) {
+    return CropCentre(picture, PartOfShape(picture, shape));
+}
+
 bool ScaleBilinear(const tPictureView& source, const tImage& destination, bool keepAspect) {
     const bool sharesChroma = GetImageFormatKind(source.format) == tImageFormatKind::Yuv;
     const uint32_t smallest = sharesChroma ? 4 : 2;
     if (!CanScale(source, destination) || !HasBilinear(source.format) ||
         std::min(destination.width, destination.height) < smallest)
         return false;
-    const tPictureView part =
-        keepAspect ? CropCentre(source, PartOfShape(source, destination)) : source;
+    const tPictureView part = keepAspect ? CropToShape(source, destination) : source;
     if (part.width == 0 || part.height == 0) return false;
 
     const uint32_t halvings =

@@ -14,6 +14,9 @@ enum tScaleMode : uint32_t {
     kScaleAutoToo = 5,
 };
 
+// The middle of the picture, as much of it as has that shape. Neither side of `shape` may be 0.
+tPictureView CropToShape(const tPictureView& picture, const tImageFormat& shape);
+
 // With keepAspect, what doesn't fit the destination's shape is cut off on both sides first.
 using tScaleStage = bool (*)(const tPictureView& source, const tImage& destination,
                              bool keepAspect);

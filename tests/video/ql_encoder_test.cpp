@@ -285,6 +285,23 @@ TEST_F(QLEncoder, FollowsThePicturesFormatAndOutlivesOneThatIsRefused) {
     EXPECT_EQ(Pass(6, 176, 144), 6) << "and again with other settings";
 }
 
+TEST_F(QLEncoder, KeepsTheShapeOfThingsWhenTheCameraHasAnother) {
+    struct {
+        uint32_t width, height, takenWidth, takenHeight;
+    } const cases[] = {{640, 480, 960, 720},
+                       {1280, 720, 1280, 720},
+                       {480, 640, 540, 720},
+                       {640, 360, 1280, 720},
+                       {1024, 512, 1280, 640}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.width);
+        encoder.PostParams({.codec = {.codedSize = tVideoCodecParams::Size{c.width, c.height}}});
+        EXPECT_EQ(Pass(1, 1280, 720), 1);
+        EXPECT_EQ(coder.params.sourceFormat->width, c.takenWidth);
+        EXPECT_EQ(coder.params.sourceFormat->height, c.takenHeight);
+    }
+}
+
 TEST_F(QLEncoder, ProtectsPacketsWithParity) {
     EXPECT_FALSE(encoder.SetParams({.fec = tFecScheme{16, 1, 0}}));
     EXPECT_TRUE(encoder.SetParams({.fec = tFecScheme{4, 1, 0}}));

@@ -2,6 +2,7 @@
 
 #include "base/codec_types.h"
 #include "base/ntp_time.h"
+#include "image/scalers.h"
 #include "perf/perf_monitor.h"
 #include "platform/cpu_time.h"
 #include "video/video_log.h"
@@ -44,7 +45,20 @@ void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
         incoming_.Tick(clock_.TickMs());
         if (!pacing_.Accept(frame.timeMs)) return;
     }
-    if (pictures_.Put(frame, MicrosecondsToNtp(clock_.WallMicros()))) frameEvent_.Set();
+    const tSourceFrame taken{CutToShape(frame.picture), frame.timeMs};
+    if (pictures_.Put(taken, MicrosecondsToNtp(clock_.WallMicros()))) frameEvent_.Set();
+}
+
+// The camera may have the shape that another channel or the client wanted, and the codec squeezes
+// it into its own. Less than a tenth isn't seen. Clients' codecs get the whole picture.
+tPictureView tQLEncoderImpl::CutToShape(const tPictureView& picture) const {
+    const tQLEncoderParams params = GetParams();
+    const Size size = params.codec.codedSize.value_or(Size{});
+    if (params.codecType != CT_VIDEO_H264 || size.width == 0 || size.height == 0) return picture;
+    const tPictureView part = CropToShape(picture, {size.width, size.height, picture.format, {}});
+    const uint64_t left = uint64_t{part.width} * part.height;
+    const uint64_t whole = uint64_t{picture.width} * picture.height;
+    return left == 0 || left * 10 > whole * 9 ? picture : part;
 }
 
 void tQLEncoderImpl::EncodeStep() {

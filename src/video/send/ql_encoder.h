@@ -93,6 +93,7 @@ private:
     void OnFrameReady(const tSourceFrame& frame) override;
     void OnFrameSourceClosed() override { source_ = nullptr; }
     bool PushPacket(RTP_Packet* packet) override;
+    tPictureView CutToShape(const tPictureView& picture) const;
 
     // Under the coding lock.
     void ApplyPosted();
