@@ -13,6 +13,7 @@ namespace {
 
 constexpr uint32_t kBuffers = 4;
 constexpr uint32_t kPauseMs = 10;  // after a wait that ended without a picture
+constexpr uint32_t kBrokenPauseMs = 200;
 
 // When the picture was taken, if the driver counts by the same clock.
 uint32_t TickOf(const v4l2_buffer& buffer) {
@@ -165,10 +166,19 @@ void V4l2Camera::Run(Event& stop) {
         poll(waited, 2, -1);
         if (waited[0].revents) return;
         // What the flags say of an unplugged camera differs from driver to driver.
-        if (waited[1].revents && !TakePicture()) {
-            if (IsLost() || stop.Wait(kPauseMs)) return;
-        }
+        if (!waited[1].revents || TakePicture()) continue;
+        const bool isBroken = errno != EAGAIN;
+        if (IsLost() || stop.Wait(isBroken ? kBrokenPauseMs : kPauseMs)) return;
+        if (isBroken) RestartStream();
     }
+}
+
+// After an error in its hardware a driver refuses all buffers until the stream is switched off.
+void V4l2Camera::RestartStream() {
+    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    calls_.Ask(fd_, VIDIOC_STREAMOFF, &type);
+    for (uint32_t i = 0; i < buffers_.size(); ++i) QueueBuffer(i);
+    calls_.Ask(fd_, VIDIOC_STREAMON, &type);
 }
 
 bool V4l2Camera::TakePicture() {

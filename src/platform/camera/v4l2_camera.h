@@ -39,6 +39,7 @@ private:
     size_t CountPictureBytes() const;
 
     void Run(Event& stop);
+    void RestartStream();
     bool TakePicture();
     void DeliverPicture(const v4l2_buffer& buffer);
     uint8_t* Repack(const uint8_t* data, size_t bytes);

@@ -73,6 +73,13 @@ public:
         shutdown(camera_, SHUT_RDWR);
     }
 
+    // The stream breaks down: there are no more pictures until it begins anew.
+    void Break() {
+        const std::lock_guard guard(lock_);
+        broken_ = true;
+        send(camera_, "e", 1, 0);
+    }
+
     const std::vector<Format> formats;
     uint32_t abilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
     unsigned long busyCall = 0;  // answers EBUSY
@@ -83,7 +90,7 @@ public:
 private:
     bool Finish(const std::vector<uint8_t>& pixels, uint32_t bytes, uint32_t flags) {
         const std::lock_guard guard(lock_);
-        if (!streaming_ || queued_.empty()) return false;
+        if (!streaming_ || broken_ || queued_.empty()) return false;
         v4l2_buffer buffer = queued_.front();
         queued_.pop_front();
         if (pwrite(memory_, pixels.data(), pixels.size(), buffer.m.offset) < 0) return false;
@@ -105,6 +112,7 @@ private:
         const std::lock_guard guard(lock_);
         if (gone_) return ENODEV;
         if (request == busyCall) return EBUSY;
+        if (broken_ && (request == VIDIOC_QBUF || request == VIDIOC_DQBUF)) return EIO;
         switch (request) {
             case VIDIOC_QUERYCAP:
                 return Describe(*static_cast<v4l2_capability*>(argument));
@@ -133,7 +141,7 @@ private:
                 streaming_ = true;
                 return 0;
             case VIDIOC_STREAMOFF:
-                streaming_ = false;
+                streaming_ = broken_ = false;
                 queued_.clear();
                 done_.clear();
                 return 0;
@@ -255,5 +263,6 @@ private:
     uint32_t buffers_ = 0;
     bool streaming_ = false;
     bool gone_ = false;
+    bool broken_ = false;
     std::deque<v4l2_buffer> queued_, done_;
 };

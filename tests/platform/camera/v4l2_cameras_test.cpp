@@ -190,6 +190,16 @@ TEST_F(V4l2, AnUnpluggedCameraIsLost) {
     }
 }
 
+TEST_F(V4l2, ABrokenStreamBeginsAnew) {
+    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+    ASSERT_EQ(Start(0), CameraError::None);
+    for (int i = 1; i <= 3; ++i) {
+        driver->Break();
+        for (int ms = 0; ms < 5000 && !driver->TakePicture(1, kYuyvSize); ++ms) usleep(1000);
+        ASSERT_TRUE(pictures.Wait(i));
+    }
+}
+
 TEST_F(V4l2, AControlMayHaveAnAutomaticSwitch) {
     Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
     driver->controls = {{V4L2_CID_CONTRAST, 3},
