@@ -1431,7 +1431,7 @@ typedef struct tZelVideoEncoder {
     float frame_rate;
     uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks, which
                             * takes RTCP or rate feedback */
-    uint32_t width;        /* 0 in either: as it is */
+    uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
     int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
     uint8_t fec_data;   /* below 16 */
