@@ -68,7 +68,6 @@ void tVideoRxBuffer::Restart() {
     retransmission_.Restart();
     started_ = playing_ = false;
     farPackets_ = 0;
-    takenArrival_ = now;
     ++counters_.restarts;
     restarted_ = true;
 }
@@ -114,7 +113,7 @@ bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
     startedAt_ = now;
     highest_ = packet->sequence;
     taken_ = highest_ >= 1 && highest_ <= kOpeningPackets ? 0 : highest_ - 1;
-    lastArrival_ = now;
+    lastArrival_ = takenArrival_ = now;
     lastTimestamp_ = Timestamp(*packet);
     margin_.Start(lastTimestamp_, now);
     return Insert(std::move(packet));

@@ -63,6 +63,7 @@ struct Buffer {
 TEST(VideoRxBuffer, WaitsAtTheStartForPacketsThatWereOvertaken) {
     Buffer b;
     for (const uint16_t sequence : {0, 65535, 1, 65534}) EXPECT_TRUE(b.Push(sequence, 0));
+    EXPECT_EQ(b.buffer.GetBufferedSpan(), 0u);
     EXPECT_FALSE(b.Push(0, 0));
     EXPECT_THAT(b.Run(99), ElementsAre());
     EXPECT_THAT(b.Run(1), ElementsAre(65534, 65535, 0, 1));
