@@ -121,9 +121,11 @@ void tParticipantSink::ResetDecoding() {
     info_.timestamp = info_.shownAt = 0;
 }
 
-// One picture waits at most; while it does, nothing more is decoded.
+// One picture waits at most; while it does, nothing more is decoded. When there is more to decode
+// than can be, the others and the client still get their turn.
 void tParticipantSink::DecodeDuePackets() {
-    for (;;) {
+    const uint32_t start = context_->clock.TickMs();
+    while (context_->clock.TickMs() - start < kLongestPause) {
         if (pending_) {
             if (!ShowPicture()) return;
         } else if (packet_) {
@@ -137,6 +139,7 @@ void tParticipantSink::DecodeDuePackets() {
             FeedDecoder();
         }
     }
+    nextStep_ = context_->clock.TickMs();
 }
 
 // The session is called without the buffer's lock: its own thread may wait for that one.

@@ -49,6 +49,7 @@ struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
     void OnFrameSourceClosed() override { closed = true; }
     void OnFrameReady(const tSourceFrame& frame) override {
         ++count;
+        clock.Advance(showMs);
         std::memcpy(&last, frame.picture.plane[0], sizeof last);
     }
     void OnPacketsTaken(std::span<const RTP_Packet> packets) override { taken += packets.size(); }
@@ -63,6 +64,7 @@ struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
     uint32_t width = 0;
     bool closed = false;
     uint32_t count = 0;
+    uint32_t showMs = 0;  // what a picture costs
     tTracePayload last;
     size_t taken = 0;
     uint32_t restarts = 0;
@@ -133,6 +135,27 @@ TEST(VideoParticipant, WantsNoKeyPictureOfSomebodySilent) {
     EXPECT_FALSE(participant->GetInfo().needsIntra);
     channel.Play(1771, 1772);
     EXPECT_TRUE(participant->GetInfo().needsIntra);
+}
+
+// Else the others, the client's questions and the end of the call would wait for somebody who sends
+// more than can be decoded.
+TEST(VideoParticipant, TakesTurnsWhenThereIsTooMuchToDecode) {
+    Channel channel;
+    for (const uint32_t peer : {3, 4}) channel.decoder.RegisterParticipant(peer);
+    const auto first = channel.decoder.GetParticipant(3);
+    first->AddListener(&channel);
+    for (uint32_t picture = 0; picture < 50; ++picture, channel.clock.Advance(40)) {
+        for (const uint32_t peer : {3, 4}) channel.Push(peer, picture, picture == 0);
+    }
+    channel.showMs = 30;
+    const uint32_t start = channel.clock.TickMs();
+    EXPECT_EQ(channel.decoder.ProcessDecode(), 0u) << "there is more";
+    EXPECT_LE(channel.clock.TickMs() - start, 60u);
+    EXPECT_GT(channel.decoder.GetParticipant(4)->GetStatistics().totals.pictures, 0u);
+    while (channel.decoder.ProcessDecode() == 0) {
+    }
+    EXPECT_EQ(channel.last.picture, 49u);
+    first->RemoveListener(&channel);
 }
 
 TEST(VideoParticipant, AllocatesNothingForEachPicture) {
