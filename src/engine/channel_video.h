@@ -109,9 +109,10 @@ private:
 
     void DecodeThreadProc(Event& stop);
     bool RequestMissingKeyPictures();  // false: none is missing
-    void FollowVoices();  // so that lips and words go together
+    void FollowVoices();               // so that lips and words go together
     // By how many ms the picture of a person runs ahead of the voice; none while that isn't known.
-    std::optional<int32_t> GetLead(tParticipantSink& participant, tMediaChannel& voices);
+    std::optional<int32_t> GetLead(uint32_t id, const tVideoParticipantInfo& shown,
+                                   tMediaChannel& voices);
     void ForgetParticipant(uint32_t id);
 
     void ApplyDecodeSettings(tParticipantSink& participant, const tZelDecodeSettings& settings);

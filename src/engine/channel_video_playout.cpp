@@ -136,22 +136,22 @@ void tChannelVideo::FollowVoices() {
     for (const uint32_t id : decoder_->GetParticipantList()) {
         const auto participant = decoder_->GetParticipant(id);
         if (!participant) continue;
+        const tVideoParticipantInfo shown = participant->GetInfo();
         tVideoParticipantParams params;
         if (!follow) {
             params.renderDelay = 0;
-        } else if (const auto lead = GetLead(*participant, *voices)) {
-            const auto present = static_cast<int32_t>(participant->GetRenderDelay());
+        } else if (const auto lead = GetLead(id, shown, *voices)) {
+            // Not the present delay: without new pictures the lead stays, however long that grows.
+            const auto delay = static_cast<int32_t>(shown.renderDelay);
             const bool usable = *lead < kFarthestLeadMs;
-            params.renderDelay = usable ? std::max(present + *lead, 0) : 0;
+            params.renderDelay = usable ? std::max(delay + *lead, 0) : 0;
         }
         participant->SetParams(params);  // while nothing is known, the delay stays
     }
 }
 
-std::optional<int32_t> tChannelVideo::GetLead(tParticipantSink& participant,
+std::optional<int32_t> tChannelVideo::GetLead(uint32_t id, const tVideoParticipantInfo& shown,
                                               tMediaChannel& voices) {
-    const uint32_t id = participant.GetId();
-    const tVideoParticipantInfo shown = participant.GetInfo();
     tZelSenderReport report{};
     tZelSdesInfo person{};
     person.mask = ZEL_INFO_CNAME;

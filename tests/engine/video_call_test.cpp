@@ -409,6 +409,19 @@ TEST_F(BuiltInCall, KeepsLipsAndVoiceTogether) {
         return voiceDelay > 250 && std::abs(int(screen_.Get().middleDelay) - int(voiceDelay)) < 60;
     };
     EXPECT_TRUE(WaitFor(together, 200));
+
+    // A camera that pauses while the pictures still approach the voice.
+    ASSERT_EQ(ZelVideoSetAudioSync(b_.channel, 0), 0u);
+    Sleep(1500);
+    ASSERT_EQ(ZelVideoSetAudioSync(b_.channel, b), 0u);
+    Sleep(300);
+    ZelVideoSetMute(a_.channel, 1);
+    Sleep(3000);
+    screen_.Forget();
+    ZelVideoSetMute(a_.channel, 0);
+    EXPECT_TRUE(WaitFor([&] { return screen_.Get().pictures > 3; }));
+    EXPECT_LT(screen_.Get().middleDelay, voiceDelay + 200);
+
     uint32_t with = 0;
     EXPECT_EQ(ZelVideoGetAudioSync(b_.channel, &with), 0u);
     EXPECT_EQ(with, b);

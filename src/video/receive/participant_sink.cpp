@@ -264,6 +264,7 @@ bool tParticipantSink::ShowPicture() {
     const tLockGuard guard(infoLock_);
     info_.timestamp = picture.timestamp;
     info_.shownAt = now;
+    info_.renderDelay = renderDelay_;
     return true;
 }
 

@@ -25,7 +25,8 @@ struct tVideoParticipantInfo {
     uint8_t payloadType = 255;
     uint32_t timestamp = 0;  // of the last picture shown, and when that was; both 0 before
     uint32_t shownAt = 0;
-    bool needsIntra = false;  // the sender should be asked for a key picture, and is there
+    uint32_t renderDelay = 0;  // with which it was shown
+    bool needsIntra = false;   // the sender should be asked for a key picture, and is there
 };
 
 struct tVideoParticipantStats {
