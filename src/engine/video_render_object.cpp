@@ -32,8 +32,7 @@ std::optional<std::vector<tRenderParticipant>> tVideoRenderObject::ListRenderPar
     const tLockGuard guard(found->GetLock());
     for (const uint32_t id : found->Video()->GetParticipantList()) {
         const auto participant = found->Video()->GetParticipant(id);
-        const bool hasPictures = participant && participant->GetStatistics().totals.pictures > 0;
-        list.push_back({id, hasPictures});
+        list.push_back({id, participant && participant->GetInfo().hasPictures});
     }
     return list;
 }

@@ -91,8 +91,14 @@ TEST_F(Renderer, FollowsACallUntilItsWindowAndServerAreGone) {
     };
     client_->Destroy(window);
     EXPECT_TRUE(callGoesOn());
+    // Who pauses at the moment is shown as soon as he goes on, whatever the counters say.
+    ZelVideoSetMute(channels[0], 1);
+    ASSERT_EQ(ZelVideoResetIncomingStatistics(channels[1], screen.Get().participant), 0u);
     const uint32_t second = Create(client_->Open(320, 240));
     ASSERT_EQ(ZelRenderSetLayout(second, channels[1], 1), 0u);
+    ZelVideoSetMute(channels[0], 0);
+    EXPECT_TRUE(
+        WaitFor([&] { return ZelRenderGetParticipantCount(second, &count) == 0 && count == 1; }));
     server.Kill();
     EXPECT_TRUE(callGoesOn());
 

@@ -265,6 +265,7 @@ bool tParticipantSink::ShowPicture() {
     info_.timestamp = picture.timestamp;
     info_.shownAt = now;
     info_.renderDelay = renderDelay_;
+    info_.hasPictures = true;
     return true;
 }
 

@@ -23,7 +23,8 @@ struct tVideoParticipantParams : tVideoDecoderParams {
 struct tVideoParticipantInfo {
     uint32_t codecType = 0;  // 0: no decoder yet
     uint8_t payloadType = 255;
-    uint32_t timestamp = 0;  // of the last picture shown, and when that was; both 0 before
+    bool hasPictures = false;  // at least one was shown
+    uint32_t timestamp = 0;    // of the last picture shown, and when that was; both 0 before
     uint32_t shownAt = 0;
     uint32_t renderDelay = 0;  // with which it was shown
     bool needsIntra = false;   // the sender should be asked for a key picture, and is there

@@ -9,7 +9,7 @@
 
 struct tRenderParticipant {
     uint32_t id = 0;
-    bool hasPictures = false;  // at least one was decoded
+    bool hasPictures = false;  // at least one was shown
 };
 
 // What renderers ask the engine. Called without locks from the API lock's rank on up to the
