@@ -21,6 +21,8 @@ constexpr uint32_t kStartMs = 100;
 constexpr uint16_t kOpeningPackets = 16;
 constexpr float kLeastDelay = 40;
 constexpr float kMostDelay = 2000;
+// Longer than anything that packets wait for: the decoder doesn't keep up.
+constexpr uint32_t kLongestStayMs = 6000;
 constexpr uint32_t kOvertakenMs = 40;
 constexpr uint32_t kLongestParityWait = 400;
 
@@ -212,7 +214,7 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
     const float least =
         std::max({static_cast<float>(retransmission_.Hold()), parityHold_, kLeastDelay});
     const tPlayoutMargin::Plan plan = margin_.MakePlan(Timestamp(first), first.arrivalTime, least);
-    if (plan.delay > kMostDelay) {
+    if (plan.delay > kMostDelay || now - first.arrivalTime > kLongestStayMs) {
         Restart();
         return nullptr;
     }

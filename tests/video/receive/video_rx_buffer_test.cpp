@@ -155,6 +155,15 @@ TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
         EXPECT_TRUE(b.buffer.TakeRestarted());
         EXPECT_THAT(b.Run(200), ElementsAre(1005, 1006, 1007));
     }
+    {
+        Buffer b;  // a decoder that falls behind doesn't show what was true long ago
+        started(b);
+        uint16_t sequence = 1005;
+        for (; sequence < 1355; ++sequence, b.clock.Advance(20)) b.Push(sequence);
+        EXPECT_THAT(b.Take(), ElementsAre());
+        for (int i = 0; i < 3; ++i) b.Push(sequence++);
+        EXPECT_THAT(b.Run(200), ElementsAre(1355, 1356, 1357));
+    }
 }
 
 TEST(VideoRxBuffer, FloodsAndLiesTakeNoMemory) {
