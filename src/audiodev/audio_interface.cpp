@@ -60,10 +60,10 @@ AudioInterface::AudioInterface(AudioBackend& backend, tiAudioInterfaceSink& sink
     bool changed;
     outputs_.Refresh();
     inputs_.Refresh();
-    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default output device: %s",
-                  outputs_.GetDefaultDeviceName(&changed).c_str());
-    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default input device: %s",
-                  inputs_.GetDefaultDeviceName(&changed).c_str());
+    const std::string output = outputs_.GetDefaultDeviceName(&changed);
+    const std::string input = inputs_.GetDefaultDeviceName(&changed);
+    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default output device: %s", output.c_str());
+    LogPrintfSafe(log_, kLogFull, "AudioInterface: Default input device: %s", input.c_str());
     if (!services_.hub) return;
     for (const uint32_t message : {kSoundServerChange, kDeviceChange, kMixerControlChange}) {
         services_.hub->Subscribe(*this, message);
@@ -367,6 +367,7 @@ void AudioInterface::RaiseControl(MixerValueKind kind, uint32_t value) {
 }
 
 void AudioInterface::DeviceListChanged() {
+    listChangeSeen_ = true;
     services_.hub->Post(kDeviceChange);
 }
 void AudioInterface::DefaultDeviceChanged() {
@@ -414,7 +415,8 @@ bool AudioInterface::OnTimer(uint32_t id) {
 }
 
 void AudioInterface::CheckDeviceLists() {
-    bool listChanged = false;
+    // Also when all is as before: a device that was away for a moment has lost its sound.
+    bool listChanged = listChangeSeen_.exchange(false);
     bool defaultChanged = defaultChangeSeen_.exchange(false);
     struct Side {
         tWaveDeviceEnum& devices;

@@ -201,7 +201,8 @@ private:
     Failures renderFailures_;
 
     std::atomic<uint32_t> checkTimer_{0};
-    std::atomic<bool> defaultChangeSeen_{false};  // by CheckDefaultDevice, and not yet reported
+    std::atomic<bool> listChangeSeen_{false};     // by the back end, and not yet reported
+    std::atomic<bool> defaultChangeSeen_{false};  // by CheckDefaultDevice, likewise
 
     tWaveDeviceEnum inputs_;
     tWaveDeviceEnum outputs_;

@@ -259,6 +259,19 @@ TEST_F(Devices, CollectChangesOfTheListsIntoOneCheck) {
     EXPECT_EQ(events.Count({2, 0, 0}), 2);
 }
 
+TEST_F(Devices, AreOpenedAnewAfterOneWasAwayForAMoment) {
+    tMessageHub hub(nullptr);
+    hub.Start();
+    const AudioInterface devices(audio, engine, {nullptr, &events, &timers, &hub}, clock);
+    const std::vector<AudioDevice> speakers = audio.Devices(Dir::Render);
+    audio.SetDevices(Dir::Render, {});
+    audio.SetDevices(Dir::Render, speakers);
+    EXPECT_TRUE(Soon([&] { return timers.last == 2; }));
+    timers.RunOut();
+    EXPECT_EQ(engine.listChanges, 1);
+    EXPECT_EQ(engine.defaultChanges, 0);
+}
+
 TEST_F(Devices, FollowTheGainsBothWays) {
     tMessageHub hub(nullptr);
     hub.Start();
