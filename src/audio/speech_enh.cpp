@@ -143,7 +143,7 @@ bool tSpeechEnh::InternalStop() {
     return true;
 }
 
-int32_t tSpeechEnh::StartThread() {
+int32_t tSpeechEnh::StartThread(CaptureMode microphone) {
     tAudioDeviceParams params;
     params.captureRate = GetSampleRateHz(captureRate_);
     params.renderRate = GetSampleRateHz(playbackRate_);
@@ -151,7 +151,7 @@ int32_t tSpeechEnh::StartThread() {
     params.renderBytes = BytesIn10Ms(playbackRate_);
     params.referenceBytes = kReferenceBytes;
 
-    int32_t result = devices_.Open(params, captureMode_);
+    int32_t result = devices_.Open(params, microphone);
     if (result == kDeviceBusy || result == kDeviceOtherInstance) {
         log_.Print(kLogErrors,
                    "Unable to open device because it is already occupied by another application");
@@ -282,7 +282,9 @@ bool tSpeechEnh::SwitchDevice(Side side, const std::string& name) {
     const std::string before = GetName(side);
     const auto select = [&](const std::string& device) {
         const int32_t result = SelectDevice(side, device);
-        return result == 0 && wanted_ ? StartThread() : result;
+        if (result != 0 || !wanted_) return result;
+        const bool mustOpen = side == Side::Input && captureMode_ != CaptureMode::None;
+        return StartThread(mustOpen ? CaptureMode::Required : captureMode_);
     };
     const int32_t result = select(name);
     if (result != 0 && name != before) {
@@ -364,6 +366,8 @@ void tSpeechEnh::OnDeviceListChange() {
     SelectDevice(Side::Input, devices_.GetInputDeviceName());
     SelectDevice(Side::Output, devices_.GetOutputDeviceName());
     if (!wanted_) return;
+    // Who has lost the microphone still hears the others, and it opens when it comes back.
+    if (captureMode_ == CaptureMode::Required) captureMode_ = CaptureMode::Optional;
     log_.SetError(StartThread());
     boost_.Apply();
 }
@@ -454,8 +458,7 @@ bool tSpeechEnh::GetAdvControlName(uint32_t side, uint32_t index, std::string& n
 
 bool tSpeechEnh::IsMicrophoneOpen() {
     const tLockGuard control(controlLock_);
-    const bool isLost = wanted_ && !thread_.IsRunning();
-    return isLost ? captureMode_ != CaptureMode::None : devices_.IsCaptureOpen();
+    return wanted_ && captureMode_ != CaptureMode::None;
 }
 
 // Both pause the thread for a moment, in which the speaker plays what it has.

@@ -131,7 +131,8 @@ private:
     bool StartAudio(CaptureMode microphone);
     bool Restart();
     bool InternalStop();
-    int32_t StartThread();
+    int32_t StartThread() { return StartThread(captureMode_); }
+    int32_t StartThread(CaptureMode microphone);
     void StopThread();
     bool SwitchDevice(Side side, const std::string& name);
     int32_t SelectDevice(Side side, const std::string& name);

@@ -162,6 +162,12 @@ TEST_F(SpeechEnhTest, ADeviceThatCantBeOpenedIsRefusedAndTheOldOneComesBack) {
     backend->FailOpening(Dir::Render, false);
     EXPECT_TRUE(audio.SetOutputDeviceName("One"));
     EXPECT_EQ(audio.GetAudioStatus(), 0);
+
+    audio.MicClose();
+    EXPECT_TRUE(audio.MicOpen());
+    backend->FailOpening(Dir::Capture, true);
+    EXPECT_FALSE(audio.SetInputDeviceName("Virtual Microphone"));
+    EXPECT_EQ(audio.GetAudioStatus(), 0) << "the speaker goes on";
 }
 
 TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
@@ -241,25 +247,51 @@ TEST(SpeechEnhDevices, ACallGoesOnWhenADeviceComesBack) {
     }
 }
 
-// Timers whose last moment has come just when their owner goes.
+// Timers whose last moment comes when the test says so.
+struct LateTimers final : tiTimers {
+    std::atomic<tiTimerHandler*> pending{nullptr};
+    int fired = 0;
+    uint32_t AddTimer(tiTimerHandler& handler, uint32_t, uint32_t) override {
+        pending = &handler;
+        return 1;
+    }
+    bool KillTimer(uint32_t) override { return false; }
+    bool DropTimer(uint32_t) override { return false; }
+    uint32_t KillTimersOf(tiTimerHandler&) override { return Fire(); }
+    uint32_t Fire() {
+        if (tiTimerHandler* const handler = pending.exchange(nullptr)) {
+            handler->OnTimer(1);
+            ++fired;
+        }
+        return 0;
+    }
+};
+
+TEST(SpeechEnhDevices, ACallThatLosesItsMicrophoneStillHearsTheOthers) {
+    LateTimers timers;
+    tMessageHub messages(nullptr);
+    messages.Start();
+    const auto backend = std::make_shared<VirtualAudio>();
+    const std::vector<AudioDevice> microphones = backend->Devices(Dir::Capture);
+    tSpeechEnh audio(backend, nullptr, &timers, &messages);
+    std::atomic<bool> plays, records;
+    backend->SetSpeaker([&](std::span<const int16_t>) { plays = true; });
+    backend->SetMicrophone([&](std::span<int16_t>) { records = true; });
+    ASSERT_TRUE(audio.Start());
+    for (const auto& devices : {std::vector<AudioDevice>(), microphones}) {
+        backend->SetDevices(Dir::Capture, devices);
+        ASSERT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
+        timers.Fire();
+        plays = records = false;
+        EXPECT_TRUE(Eventually([&] { return plays && records == !devices.empty(); }));
+        EXPECT_TRUE(audio.IsMicrophoneOpen()) << "nobody has muted it";
+    }
+    backend->SetSpeaker(nullptr);
+    backend->SetMicrophone(nullptr);
+}
+
 TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {
-    struct Timers final : tiTimers {
-        std::atomic<tiTimerHandler*> pending{nullptr};
-        int fired = 0;
-        uint32_t AddTimer(tiTimerHandler& handler, uint32_t, uint32_t) override {
-            pending = &handler;
-            return 1;
-        }
-        bool KillTimer(uint32_t) override { return false; }
-        bool DropTimer(uint32_t) override { return false; }
-        uint32_t KillTimersOf(tiTimerHandler&) override {
-            if (tiTimerHandler* const handler = pending.exchange(nullptr)) {
-                handler->OnTimer(1);
-                ++fired;
-            }
-            return 0;
-        }
-    } timers;
+    LateTimers timers;
     tMessageHub messages(nullptr);
     messages.Start();
     const auto backend = std::make_shared<VirtualAudio>();
