@@ -159,6 +159,7 @@ int32_t tSpeechEnh::StartThread(CaptureMode microphone) {
     if (result == 0) result = devices_.Start();
     if (result == 0) {
         path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
+        mixer_.OnMicrophoneOpened();
         if (thread_.Start()) return 0;
         result = kDeviceFailed;
     }
@@ -474,6 +475,7 @@ bool tSpeechEnh::MicOpen() {
     devices_.OpenMicrophone();
     const bool opened = devices_.IsCaptureOpen();
     path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
+    mixer_.OnMicrophoneOpened();
     boost_.Apply();
     thread_.Start();
     path_.SyncGains();

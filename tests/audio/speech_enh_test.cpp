@@ -304,6 +304,29 @@ TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {
     EXPECT_EQ(timers.fired, 1);
 }
 
+TEST_F(SpeechEnhTest, WhoMutesAClosedMicrophoneSendsNothingWhenItOpens) {
+    backend->SetMicrophone([](std::span<int16_t> sound) { std::ranges::fill(sound, 10000); });
+    struct Heard {
+        std::atomic<int> blocks{0}, loudest{0};
+    } heard;
+    const auto hear = [](const tAudioHookBlock* block) {
+        Heard& all = *static_cast<Heard*>(block->context);
+        const std::span samples(static_cast<const int16_t*>(block->samples), block->count);
+        all.loudest = std::max<int>(all.loudest, std::ranges::max(samples));
+        ++all.blocks;
+    };
+    EXPECT_TRUE(audio.Start());
+    audio.GetAudioDataHook(ZEL_HOOK_CAPTURED)->AddSink(hear, &heard, 0);
+    EXPECT_TRUE(Eventually([&] { return heard.loudest > 0; }));
+    audio.MicClose();
+    audio.GetExtendedIO().SetParams({.mask = tExtendedIOParams::kMicMute, .micMute = 1});
+    heard.blocks = heard.loudest = 0;
+    EXPECT_TRUE(audio.MicOpen());
+    EXPECT_TRUE(Eventually([&] { return heard.blocks > 1; }));
+    EXPECT_EQ(heard.loudest, 0);
+    audio.Stop();
+}
+
 TEST_F(SpeechEnhTest, HooksOneToFive) {
     for (uint32_t id = 1; id <= 5; ++id) EXPECT_EQ(audio.GetAudioDataHook(id)->GetId(), id);
     EXPECT_EQ(audio.GetAudioDataHook(0), nullptr);

@@ -474,7 +474,6 @@ void tExtendedIOImpl::PullForChannels(bool* speech) {
 void tExtendedIOImpl::ResetInputs() {
     const tLockGuard audio(audioLock_);
     for (auto& input : inputs_) input->Reset();
-    micRamp_ = tGainRamp(false);
 }
 
 void tExtendedIOImpl::SignalInputs() {

@@ -50,7 +50,9 @@ public:
     // The next samples of the speaker's mix, at the device's rate. At most 2880 at once; returns
     // how many there are.
     size_t ReadSpeaker(std::span<float> out);
-    void ResetInputs();   // while the audio thread doesn't run
+    // These two while the audio thread doesn't run.
+    void OnMicrophoneOpened() { micRamp_ = tGainRamp(false); }  // its first sound has no old gain
+    void ResetInputs();
     void SignalInputs();  // under the audio lock
 
     // For the endpoints.
