@@ -13,8 +13,6 @@ constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % abo
 }  // namespace
 
 void tSendPacer::AddMade(Item item, const Item* waiting) {
-    // A pause saves up nothing: this picture would leave as a burst.
-    if (!waiting) Release(item.tick, nullptr);
     if (count_ == made_.size()) {
         std::vector<Item> larger(made_.size() * 2);
         for (size_t i = 0; i < count_; ++i) larger[i] = made_[(first_ + i) % made_.size()];
@@ -46,12 +44,13 @@ uint32_t tSendPacer::MeasuredRate() const {
     return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
 }
 
-uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
+uint32_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
     constexpr uint32_t kPatienceMs = 1000;
-    const uint64_t measured = MeasuredRate();
-    if (measured == 0 || meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
+    const uint32_t measured = MeasuredRate();
+    if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
     const uint64_t meant = uint64_t{meantRate_} * 7 / 5;  // headers need some
-    return meant + measured * resentBytes_ / madeBytes_;
+    const uint64_t resent = madeBytes_ ? measured * resentBytes_ / madeBytes_ : 0;
+    return static_cast<uint32_t>(std::min<uint64_t>(measured, meant + resent));
 }
 
 bool tSendPacer::Release(uint32_t now, const Item* waiting) {

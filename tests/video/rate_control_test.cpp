@@ -188,8 +188,8 @@ protected:
 struct Bottleneck {
     uint32_t queueMs;
     bool bothWays;
-    double shown;          // percent, at least
-    uint32_t secondsBack;  // to the old rate, at most
+    double shown;     // percent, at least
+    uint32_t freeze;  // ms, at most
 };
 
 class Narrowing : public AdaptedCall, public testing::WithParamInterface<Bottleneck> {};
@@ -205,39 +205,20 @@ TEST_P(Narrowing, CostsFewPicturesAndOneShortFreeze) {
     EXPECT_LE(near_.Rate(), 220'000u);
     there_.capacity = back_.capacity = 1'000'000;
     uint32_t secondsBack = 0;
-    for (; secondsBack < GetParam().secondsBack && near_.Rate() < 800'000; ++secondsBack) Run(1);
+    for (; secondsBack < 45 && near_.Rate() < 800'000; ++secondsBack) Run(1);
     EXPECT_GE(near_.Rate(), 800'000u);
-    Run(GetParam().secondsBack + 5 - secondsBack);
+    Run(50 - secondsBack);
     std::printf("%.1f %% of the pictures, freeze %u ms, back after %u s\n", Shown(), freeze_,
                 secondsBack);
     EXPECT_GE(Shown(), GetParam().shown);
-    EXPECT_LE(freeze_, 4500u);
+    EXPECT_LE(freeze_, GetParam().freeze);
 }
 
 INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
-                         testing::Values(Bottleneck{200, false, 95, 45},
-                                         Bottleneck{1000, false, 97, 45},
-                                         Bottleneck{3000, false, 98, 45},
-                                         Bottleneck{1000, true, 95, 60}));
-
-// How long depends on where in its reports and pictures the call is; these were the worst moments.
-TEST(AdaptedCalls, FreezeForAboutTwoSecondsWhenTheLineNarrowsBothWays) {
-    struct Call final : AdaptedCall {
-        void TestBody() override {}
-        uint32_t Narrow(uint32_t afterMs) {
-            there_.queueMs = back_.queueMs = 1000;
-            near_.StartAt(800'000);
-            SendBothWays();
-            RunMs(afterMs);
-            there_.capacity = back_.capacity = 200'000;
-            Run(12);
-            return freeze_;
-        }
-    };
-    uint32_t sum = 0;
-    for (const uint32_t afterMs : {10'000, 10'150, 10'350, 10'450}) sum += Call().Narrow(afterMs);
-    EXPECT_LE(sum / 4, 2500u);
-}
+                         testing::Values(Bottleneck{200, false, 95, 4500},
+                                         Bottleneck{1000, false, 97, 4500},
+                                         Bottleneck{3000, false, 98, 4500},
+                                         Bottleneck{1000, true, 95, 1900}));
 
 // The sound of the call takes the same line.
 TEST_F(AdaptedCall, LeavesASteadyLineFreeForOthers) {
