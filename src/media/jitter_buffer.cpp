@@ -151,6 +151,15 @@ void tJitterBuffer::Retire(tPooledPacket packet) {
     history_.PushOverwrite(std::move(packet));
 }
 
+bool tJitterBuffer::IsFrontOld(uint32_t ticks) const {
+    if (queue_.Size() < 2) return false;
+    const RTP_Packet& front = *queue_[0];
+    const RTP_Packet& next = *queue_[1];
+    // What comes behind a hole would wait for its time, and keep the delay up.
+    const bool hole = next.marker || next.sequence != uint16_t(front.sequence + 1);
+    return Distance(next, *queue_.Back()) >= ticks || (hole && Distance(front, next) > ticks);
+}
+
 const RTP_Packet* tJitterBuffer::Find(uint16_t sequence) const {
     for (uint32_t i = 0; i < queue_.Size(); ++i)
         if (queue_[i]->sequence == sequence) return queue_[i];

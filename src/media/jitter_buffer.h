@@ -33,6 +33,9 @@ public:
     // Drops all packets and waits for a new start. The counters stay.
     void Reset(uint32_t now);
 
+    // Waits for a new start with the packets that are here.
+    void StartAgain() { started_ = false; }
+
     // The next packet to play, null when there is none; not necessarily the one that is due.
     const RTP_Packet* Front() const { return queue_.Front(); }
     // Sequence numbers missing before the front; 0 before playing has started.
@@ -46,6 +49,9 @@ public:
     // Takes the front away; Retire keeps it for rebuilding others.
     tPooledPacket Pop();
     void Retire(tPooledPacket packet);
+    // Before playing starts: whether those behind the front are enough for a delay of `ticks`.
+    bool IsFrontOld(uint32_t ticks) const;
+    void Skip() { Retire(queue_.Pop()); }
     // The packet with this sequence number, if it waits.
     const RTP_Packet* Find(uint16_t sequence) const;
     // With parity packets. True when something was rebuilt.

@@ -15,6 +15,7 @@ constexpr uint32_t kMaxSavedDelay = kSecond / 2;
 constexpr uint32_t kSavedDelayLife = 60 * kSecond;
 constexpr uint32_t kMaxQueueSpan = 3 * kSecond;
 constexpr uint32_t kGapMemory = 5 * kSecond;
+constexpr uint32_t kLongestAbsence = 300 * 8;  // of the listener
 constexpr uint32_t kPatience = 3 * kSecond;  // before a delay that is too long is shortened
 constexpr uint32_t kTolerance = 160;
 constexpr uint32_t kMaxConcealed = 64;
@@ -61,9 +62,20 @@ bool tParticipantPlayout::PushPacket(tPooledPacket packet) {
 }
 
 void tParticipantPlayout::Reset(bool resetDecoder) {
+    jitter_.Reset(Now());
+    ForgetPlaying(resetDecoder);
+}
+
+void tParticipantPlayout::StartAgain() {
+    const uint16_t lastPlayed = jitter_.LastPlayed();
+    jitter_.StartAgain();
+    ForgetPlaying(true);
+    outageSince_ = lastPlayed;
+}
+
+void tParticipantPlayout::ForgetPlaying(bool resetDecoder) {
     savedDelay_ = std::min(targetDelay_, kMaxSavedDelay);
     resetTime_ = Now();
-    jitter_.Reset(resetTime_);
     if (resetDecoder && decoder_) decoder_->Reset();
     outputCount_ = 0;
     concealedFrames_ = 0;
@@ -111,7 +123,9 @@ uint32_t tParticipantPlayout::BufferedTicks() const {
 }
 
 size_t tParticipantPlayout::Playout(std::span<int16_t> out) {
-    now_ = Now();
+    const uint32_t now = Now();
+    if (jitter_.IsStarted() && now - now_ > kLongestAbsence) StartAgain();
+    now_ = now;
     if (codecFecCountdown_ > 0) --codecFecCountdown_;
     UpdateDelays();
     AdaptRate(out.size());
@@ -183,10 +197,12 @@ void tParticipantPlayout::AdaptRate(size_t wanted) {
 }
 
 bool tParticipantPlayout::NextFrame() {
-    const uint32_t buffered = BufferedTicks();
     playTimestamp_ += frameTicks_;
     frameTicks_ = 0;
-    if (!jitter_.IsStarted()) return MayStart(buffered) && DecodeNext();
+    if (!jitter_.IsStarted()) {
+        SkipOldPackets();
+        return MayStart() && DecodeNext();
+    }
 
     if (jitter_.Gap() > 0) gapSince_ = now_;
     if (jitter_.IsEmpty() || jitter_.Gap() > 0) jitter_.RecoverGap(now_);
@@ -203,12 +219,31 @@ bool tParticipantPlayout::NextFrame() {
     return DecodeNext();
 }
 
-bool tParticipantPlayout::MayStart(uint32_t buffered) const {
+uint32_t tParticipantPlayout::StartDelay() const {
+    return now_ - resetTime_ < kSavedDelayLife ? std::max(savedDelay_, targetDelay_) : targetDelay_;
+}
+
+bool tParticipantPlayout::MayStart() const {
     if (jitter_.IsEmpty()) return false;
     // What has stopped arriving is played all the same.
-    buffered = std::max(buffered, now_ - jitter_.LastAcceptTime());
-    if (now_ - resetTime_ < kSavedDelayLife && buffered < savedDelay_) return false;
-    return buffered >= targetDelay_;
+    return std::max(jitter_.Span(), now_ - jitter_.LastAcceptTime()) >= StartDelay();
+}
+
+// Packets may have waited for a listener, or in a socket: playing begins with the newest that the
+// delay needs.
+void tParticipantPlayout::SkipOldPackets() {
+    while (jitter_.IsFrontOld(StartDelay())) {
+        CountOutage(*jitter_.Front());
+        outageSince_ = jitter_.Front()->sequence;
+        jitter_.Skip();
+    }
+}
+
+void tParticipantPlayout::CountOutage(const RTP_Packet& next) {
+    if (!outageSince_) return;
+    const uint16_t missing = uint16_t(next.sequence - *outageSince_ - 1);
+    if (missing < kLongestOutage) jitter_.CountLost(jitter_.LostAfter(*outageSince_, missing));
+    outageSince_.reset();
 }
 
 bool tParticipantPlayout::Conceal() {
@@ -265,11 +300,7 @@ void tParticipantPlayout::CountGap(const RTP_Packet& next) {
 
 bool tParticipantPlayout::DecodeNext() {
     tPooledPacket packet = jitter_.Pop();
-    if (outageSince_) {
-        const uint16_t missing = uint16_t(packet->sequence - *outageSince_ - 1);
-        if (missing < kLongestOutage) jitter_.CountLost(jitter_.LostAfter(*outageSince_, missing));
-        outageSince_.reset();
-    }
+    CountOutage(*packet);
     playTimestamp_ = Timestamp(*packet);
     decodedTimestamp_ = playTimestamp_;
     concealedFrames_ = 0;

@@ -56,11 +56,16 @@ private:
     uint32_t Ticks(size_t samples) const;
     uint32_t BufferedTicks() const;
 
+    void StartAgain();
+    void ForgetPlaying(bool resetDecoder);
     void UpdateDelays();
     void AdaptRate(size_t wanted);
 
     bool NextFrame();
-    bool MayStart(uint32_t buffered) const;
+    uint32_t StartDelay() const;
+    bool MayStart() const;
+    void SkipOldPackets();
+    void CountOutage(const RTP_Packet& next);
     bool Conceal();
     bool RebuildFromFuture(const RTP_Packet& next, uint32_t ticksMissing);
     void CountGap(const RTP_Packet& next);
@@ -100,7 +105,7 @@ private:
     uint32_t maximumDelay_ = kMinimumDelay;
     uint32_t codecFecCountdown_ = 0;  // calls of Playout
     std::optional<uint32_t> gapSince_;
-    std::optional<uint16_t> outageSince_;  // the last packet before everything stopped
+    std::optional<uint16_t> outageSince_;  // the last packet played or skipped before a new start
     std::optional<uint32_t> tooLongSince_;
     uint32_t savedDelay_ = 0;  // the target before the last reset
     uint32_t resetTime_ = 0;

@@ -78,12 +78,14 @@ protected:
     }
     // Plays the first of these packets.
     void Start(int16_t first, int16_t last) {
-        for (int16_t i = first; i <= last; ++i) Push(i);
-        Learn();
+        Begin(first);
+        for (int i = first + 1; i <= last; ++i) Push(int16_t(i));
         ASSERT_EQ(Listen(1), std::vector{first});
     }
-    // Lets the mixer learn the codec's rate; until then it gets silence.
-    void Learn() {
+    // Playing begins with this packet, and what is pushed from now on isn't old. The mixer learns
+    // the codec's rate; until then it gets silence.
+    void Begin(int16_t number) {
+        Push(number);
         clock_.Advance(20);  // a single packet waits for company
         ASSERT_EQ(Pull(), std::nullopt);
         ASSERT_EQ(mixer_.RateCode(), ZEL_RATE_8000);
@@ -102,11 +104,42 @@ protected:
 };
 
 TEST_F(DecoderTest, PacketsPlayInOrderWhateverOrderTheyCameIn) {
-    for (const int16_t number : {100, 103, 101, 102, 101}) Push(number);
-    Learn();
+    Begin(100);
+    for (const int16_t number : {103, 101, 102, 101}) Push(number);
     EXPECT_EQ(Listen(5), (std::vector<int16_t>{100, 101, 102, 103, kConcealed}));
     EXPECT_EQ(Counters().received, 4u);
     EXPECT_EQ(Counters().rejected, 1u);
+}
+
+TEST_F(DecoderTest, OldSoundIsSkippedAndItsKeysCount) {
+    const uint8_t key[] = {5, 0x90, 0x03, 0x20};
+    const auto wait = [&](int16_t from, int16_t to) {
+        for (int16_t i = from; i <= to; ++i, clock_.Advance(20)) {
+            if (i == from + 20) decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, i, i * 160, key));
+            else if (i != from + 10) Push(i);
+        }
+    };
+    wait(1, 100);  // before anybody listens
+    EXPECT_EQ(Pull(), std::nullopt);
+    EXPECT_EQ(Listen(2), (std::vector<int16_t>{99, 100}));
+    EXPECT_EQ(Counters().lost, 1u);
+    wait(101, 150);  // the speaker is away
+    Push(151);
+    Push(152);
+    EXPECT_EQ(Listen(2), (std::vector<int16_t>{151, 152}));
+    EXPECT_EQ(keys_.size(), 2u);
+}
+
+TEST_F(DecoderTest, SoundFromBeforeAPauseDoesNotDelayWhatFollowsIt) {
+    Push(1);
+    clock_.Advance(1000);
+    tTestPacket packet = Voice(51);
+    packet.sequence = 2;
+    packet.marker = true;
+    decoder_.PushPacket(packet);
+    clock_.Advance(20);
+    EXPECT_EQ(Pull(), std::nullopt);
+    EXPECT_EQ(Listen(1).back(), 51);
 }
 
 TEST_F(DecoderTest, StrangersAndReportsChangeNothing) {
@@ -253,11 +286,12 @@ TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
         tTestPacket packet = Voice(i);
         if (i == 6)
             packet.payloadType = 101;
+        else if (i == 1)
+            Begin(i);
         else
             decoder_.PushPacket(packet);
         fec.Encode(packet, &parity);
     }
-    Learn();
     EXPECT_EQ(Listen(8), (std::vector<int16_t>{1, 2, 3, 4, 5, kConcealed, 7, 8}));
 }
 
@@ -390,8 +424,8 @@ protected:
 };
 
 TEST_F(WideningDecoderTest, ACodecMayChangeItsRateOnTheWay) {
-    for (int16_t i = 1; i <= 8; ++i) Push(i);
-    Learn();
+    Begin(1);
+    for (int16_t i = 2; i <= 8; ++i) Push(i);
     EXPECT_EQ(Listen(3), (std::vector<int16_t>{1, 2, 3}));
     EXPECT_EQ(Pull(), std::nullopt);
     EXPECT_EQ(mixer_.RateCode(), ZEL_RATE_16000);
@@ -405,8 +439,8 @@ protected:
 };
 
 TEST_F(RecoveringDecoderTest, LostPacketsComeBackFromCopiesInLaterOnes) {
-    for (const int16_t number : {1, 2, 4, 5, 8, 9}) Push(number);
-    Learn();
+    Begin(1);
+    for (const int16_t number : {2, 4, 5, 8, 9}) Push(number);
     EXPECT_EQ(Listen(9), (std::vector<int16_t>{1, 2, 3, 4, 5, 6, 7, 8, 9}));
     EXPECT_EQ(Counters().lost, 3u);
 }
