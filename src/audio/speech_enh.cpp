@@ -356,10 +356,13 @@ void tSpeechEnh::OnDefaultDeviceChange() {
 }
 
 // Selecting the same names again resolves them anew: the default device may be another one now.
+// Whose own devices aren't concerned notices nothing, wherever he has moved the sound.
 void tSpeechEnh::OnDeviceListChange() {
     const tLockGuard control(controlLock_);
     const tLogScope scope(&log_, kLogWarnings, "tAudioThread::OnDeviceListChange()");
     const tLockGuard state(stateLock_);
+    const bool wantsMicrophone = captureMode_ != CaptureMode::None;
+    if (thread_.IsRunning() && devices_.IsUpToDate(wantsMicrophone)) return;
     if (wanted_) {
         boost_.Restore();
         StopThread();

@@ -168,6 +168,13 @@ void AudioInterface::CloseDevices() {
     wrapper_.StopCapture();
 }
 
+bool AudioInterface::IsUpToDate(bool wantsMicrophone) {
+    const tLockGuard guardA(lockA_);
+    const tLockGuard guardB(lockB_);
+    return device_.IsUpToDate(Dir::Render) &&
+           (!wantsMicrophone || device_.IsUpToDate(Dir::Capture));
+}
+
 bool AudioInterface::OpenMicrophone() {
     const tLockGuard guardA(lockA_);
     const tLockGuard guardB(lockB_);

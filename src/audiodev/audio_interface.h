@@ -78,6 +78,9 @@ public:
     bool IsDeviceOpen() const { return IsRenderOpen() || IsCaptureOpen(); }
     uint16_t GetDeviceState() const { return uint16_t(IsRenderOpen() | IsCaptureOpen() << 1); }
 
+    // Whether a change of the device list leaves what is open as it is.
+    bool IsUpToDate(bool wantsMicrophone);
+
     // Adds or takes away the microphone while the devices run.
     bool OpenMicrophone();
     void CloseMicrophone();

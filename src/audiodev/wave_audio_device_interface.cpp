@@ -10,8 +10,8 @@ tiWaveAudioDeviceInterface::tiWaveAudioDeviceInterface(tLog* log, AudioBackend& 
                                                        tWaveDeviceEnum& outputs)
     : log_(log),
       backend_(backend),
-      capture_{"Capture", "input", inputs, nullptr, {}},
-      render_{"Render", "output", outputs, nullptr, {}} {}
+      capture_{"Capture", "input", inputs, nullptr, {}, {}},
+      render_{"Render", "output", outputs, nullptr, {}, {}} {}
 
 int32_t tiWaveAudioDeviceInterface::CreateDevice(Dir direction, uint32_t rate) {
     Side& side = Of(direction);
@@ -23,6 +23,7 @@ int32_t tiWaveAudioDeviceInterface::CreateDevice(Dir direction, uint32_t rate) {
         return kDeviceFailed;
     }
     side.stream = backend_.Open(direction, device->id, rate);
+    side.id = device->id;
     side.isOpen = side.stream != nullptr;
     if (side.isOpen) return kDeviceOk;
     LogPrintfSafe(log_, kLogErrors, "WaveAudioInterface: can't open wave %s; err=%d", side.wave,
@@ -74,6 +75,13 @@ int32_t tiWaveAudioDeviceInterface::GetPosition(Dir direction, uint32_t& samples
 
 uint32_t tiWaveAudioDeviceInterface::GetExcessLatencyMs() {
     return render_.stream ? render_.stream->ExcessLatencyMs() : 0;
+}
+
+bool tiWaveAudioDeviceInterface::IsUpToDate(Dir direction) const {
+    const Side& side = Of(direction);
+    const auto device = side.devices.GetDeviceOrDefault();
+    if (!side.stream) return !device;
+    return device && device->id == side.id && side.stream->HasKeptDevice();
 }
 
 int32_t tiWaveAudioDeviceInterface::GetMaxKsRate(uint32_t& captureRate, uint32_t& renderRate) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 
 #include "audiodev/audio_device_interface.h"
 #include "audiodev/wave_device_enum.h"
@@ -22,6 +23,9 @@ public:
     int32_t GetPosition(Dir direction, uint32_t& samples) override;
     uint32_t GetExcessLatencyMs() override;
 
+    // Whether it plays or records on the device that is selected now, or there is none to open.
+    bool IsUpToDate(Dir direction) const;
+
     // The devices' own rates, at most 48000 Hz; kDeviceNotAvailable when one is missing.
     int32_t GetMaxKsRate(uint32_t& captureRate, uint32_t& renderRate);
 
@@ -31,6 +35,7 @@ private:
         const char* wave;
         tWaveDeviceEnum& devices;
         std::unique_ptr<PcmStream> stream;
+        std::string id;  // of its device
         std::atomic<bool> isOpen{false};
     };
     Side& Of(Dir direction) { return direction == Dir::Capture ? capture_ : render_; }

@@ -37,14 +37,14 @@ bool tWaveDeviceEnum::SetDeviceName(const char* name) {
     return true;
 }
 
-// By its whole name before a part of it: long names often differ only at their ends.
+// Long names often differ only at their ends: a part of one counts only when no more is known.
 std::optional<AudioDevice> tWaveDeviceEnum::Find(const std::string& name) const {
     if (name.empty()) return std::nullopt;
     const std::vector<AudioDevice> devices = backend_.Devices(direction_);
     auto found = std::ranges::find(devices, name, &AudioDevice::name);
-    if (found == devices.end()) {
+    if (found == devices.end() && name.size() == kShortName) {
         found = std::ranges::find_if(devices, [&](const AudioDevice& device) {
-            return device.name.compare(0, kShortName, name, 0, kShortName) == 0;
+            return device.name.starts_with(name);
         });
     }
     return found == devices.end() ? std::nullopt : std::optional(*found);
@@ -59,13 +59,12 @@ std::string tWaveDeviceEnum::DefaultName() const {
 
 std::optional<AudioDevice> tWaveDeviceEnum::GetDeviceOrDefault() {
     if (auto device = Find(GetResolvedName())) return device;
-    {
-        const tLockGuard guard(lock_);
-        if (selected_ == kDefaultDeviceName) return std::nullopt;
-        selected_ = kDefaultDeviceName;
-        attached_ = Attached::Unknown;
-    }
-    return Find(DefaultName());
+    auto other = Find(DefaultName());
+    if (!other) return std::nullopt;
+    const tLockGuard guard(lock_);
+    selected_ = kDefaultDeviceName;
+    attached_ = Attached::Unknown;
+    return other;
 }
 
 std::string tWaveDeviceEnum::GetDefaultDeviceName(bool* changed) {

@@ -290,6 +290,41 @@ TEST(SpeechEnhDevices, ACallThatLosesItsMicrophoneStillHearsTheOthers) {
     backend->SetMicrophone(nullptr);
 }
 
+TEST(SpeechEnhDevices, OnlyAChangeOfItsOwnDevicesDisturbsACall) {
+    LateTimers timers;
+    tMessageHub messages(nullptr);
+    messages.Start();
+    const auto backend = std::make_shared<VirtualAudio>();
+    const AudioDevice speaker = backend->Devices(Dir::Render).front();
+    tSpeechEnh audio(backend, nullptr, &timers, &messages);
+    const auto change = [&](const auto& what) {
+        what();
+        EXPECT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
+        timers.Fire();
+    };
+    const auto plugInMonitor = [&] {
+        backend->SetDevices(Dir::Render, {speaker, {"monitor", "Monitor", ""}});
+    };
+    ASSERT_TRUE(audio.Start());
+    backend->FailOpening(Dir::Render, true);  // whoever opens a device anew is found out
+    change(plugInMonitor);
+    EXPECT_EQ(audio.GetAudioStatus(), 0);
+    audio.MicClose();
+    change([&] { backend->SetDevices(Dir::Render, {speaker}); });
+    EXPECT_EQ(audio.GetAudioStatus(), 0) << "muted";
+    change([&] {
+        backend->SetDevices(Dir::Render, {});
+        plugInMonitor();
+    });
+    EXPECT_NE(audio.GetAudioStatus(), 0) << "away for a moment";
+    backend->FailOpening(Dir::Render, false);
+    change([&] { backend->SetDefault(Dir::Render, "monitor"); });
+    EXPECT_EQ(audio.GetAudioStatus(), 0);
+    backend->FailOpening(Dir::Render, true);
+    change([&] { backend->SetDefault(Dir::Render, speaker.id); });
+    EXPECT_NE(audio.GetAudioStatus(), 0) << "it follows the system's default device";
+}
+
 TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {
     LateTimers timers;
     tMessageHub messages(nullptr);

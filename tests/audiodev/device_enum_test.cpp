@@ -48,6 +48,12 @@ TEST_F(DeviceEnum, SelectsByNameAndFallsBackForGood) {
     audio.SetDevices(Dir::Render, {Device("A"), Device("B")});
     EXPECT_EQ(outputs.GetDeviceName(), kDefaultDeviceName);
 
+    outputs.SetDeviceName("B");
+    audio.SetDevices(Dir::Render, {});
+    EXPECT_FALSE(outputs.GetDeviceOrDefault());
+    audio.SetDevices(Dir::Render, {Device("A"), Device("B")});
+    EXPECT_EQ(outputs.GetDeviceOrDefault()->name, "B") << "the sound server began anew";
+
     for (const char* const none : {static_cast<const char*>(nullptr), ""}) {
         outputs.SetDeviceName("B");
         EXPECT_TRUE(outputs.SetDeviceName(none));
@@ -65,6 +71,9 @@ TEST_F(DeviceEnum, TellsLongNamesApartButTakesTheirFirst31Characters) {
     EXPECT_EQ(outputs.GetDeviceOrDefault()->name, start + "Digital");
     outputs.SetDeviceName(start.substr(0, 31).c_str());
     EXPECT_EQ(outputs.GetDeviceOrDefault()->name, start + "Analog");
+    outputs.SetDeviceName((start + "Digital").c_str());
+    audio.SetDevices(Dir::Render, {Device("Speaker"), Device(start + "Analog")});
+    EXPECT_EQ(outputs.GetDeviceOrDefault()->name, "Speaker") << "nobody listens to the other one";
 }
 
 TEST_F(DeviceEnum, ListsTheDefaultEntryFirst) {

@@ -56,6 +56,9 @@ public:
     // lead would starve it.
     virtual bool Position(uint32_t& samples) = 0;
 
+    // False once the device has been away, also when it is back or the sound goes on elsewhere.
+    virtual bool HasKeptDevice() = 0;
+
     // The latency that the last Position left out.
     virtual uint32_t ExcessLatencyMs() = 0;
 };

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr pa_usec_t kPatience = 2'000'000;
+constexpr pa_usec_t kRetryInterval = 500'000;
 constexpr size_t kLongestName = 255;
 
 std::string Property(const pa_proplist* properties, const char* name) {
@@ -135,7 +136,7 @@ void PulseAudio::OnState() {
 void PulseAudio::RetryLater() {
     pa_mainloop_api* const api = pa_threaded_mainloop_get_api(loop_);
     timeval when;
-    pa_timeval_add(pa_gettimeofday(&when), kPatience);
+    pa_timeval_add(pa_gettimeofday(&when), kRetryInterval);
     if (retry_) api->time_free(retry_);
     retry_ = api->time_new(
         api, &when,
@@ -149,7 +150,15 @@ void PulseAudio::RetryLater() {
 }
 
 void PulseAudio::OnChange(uint32_t what, uint32_t index) {
-    if ((what & PA_SUBSCRIPTION_EVENT_FACILITY_MASK) != PA_SUBSCRIPTION_EVENT_SINK_INPUT) {
+    const uint32_t facility = what & PA_SUBSCRIPTION_EVENT_FACILITY_MASK;
+    if (facility != PA_SUBSCRIPTION_EVENT_SINK_INPUT) {
+        const auto tell = [&](const auto& streams) {
+            for (PulseStream* const stream : streams) stream->OnDeviceGone(index);
+        };
+        if ((what & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE) {
+            if (facility == PA_SUBSCRIPTION_EVENT_SINK) tell(playing_);
+            if (facility == PA_SUBSCRIPTION_EVENT_SOURCE) tell(recording_);
+        }
         return AskForLists();
     }
     const bool isOurs =
@@ -185,7 +194,8 @@ void PulseAudio::AskForLists() {
             if (!info) return;
             Device device = MakeDevice(*info);
             if (info->monitor_source_name) device.info.monitor = info->monitor_source_name;
-            AddDevice(static_cast<PulseAudio*>(self)->coming_.Of(Dir::Render), std::move(device));
+            auto* const pulse = static_cast<PulseAudio*>(self);
+            pulse->coming_.Of(Dir::Render).devices.push_back(std::move(device));
         },
         this));
     Forget(pa_context_get_source_info_list(
@@ -194,7 +204,7 @@ void PulseAudio::AskForLists() {
             auto* const pulse = static_cast<PulseAudio*>(self);
             if (end) return pulse->TakeLists();
             if (info->monitor_of_sink == PA_INVALID_INDEX) {
-                AddDevice(pulse->coming_.Of(Dir::Capture), MakeDevice(*info));
+                pulse->coming_.Of(Dir::Capture).devices.push_back(MakeDevice(*info));
             }
         },
         this));
@@ -216,14 +226,25 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     return device;
 }
 
-void PulseAudio::AddDevice(Side& side, Device device) {
-    const std::string name = device.info.name;
-    const auto isTaken = [&](const Device& other) { return other.info.name == device.info.name; };
-    for (int i = 2; std::ranges::any_of(side.devices, isTaken); ++i) {
-        const std::string number = " (" + std::to_string(i) + ")";
-        device.info.name = CutUtf8(name, kLongestName - number.size()) + number;
+void PulseAudio::NumberEqualNames(std::vector<Device>& devices, Names& names) {
+    const auto isHere = [&](const std::string& id) {
+        return std::ranges::any_of(devices, [&](const Device& d) { return d.info.id == id; });
+    };
+    for (Device& device : devices) {
+        const auto numbered = [name = device.info.name](int i) {
+            if (i == 1) return name;
+            const std::string number = " (" + std::to_string(i) + ")";
+            return CutUtf8(name, kLongestName - number.size()) + number;
+        };
+        int own = 1;
+        while (names.contains(numbered(own)) && names[numbered(own)] != device.info.id) ++own;
+        if (!names.contains(numbered(own))) {
+            own = 1;
+            while (isHere(names[numbered(own)])) ++own;
+        }
+        device.info.name = numbered(own);
+        names[device.info.name] = device.info.id;
     }
-    side.devices.push_back(std::move(device));
 }
 
 void PulseAudio::TakeLists() {
@@ -231,6 +252,7 @@ void PulseAudio::TakeLists() {
     bool listChanged = false;
     bool defaultChanged = false;
     for (int i = 0; i < 2; ++i) {
+        NumberEqualNames(lists_.sides[i].devices, names_[i]);
         listChanged |= !SameDevices(lists_.sides[i].devices, coming_.sides[i].devices);
         defaultChanged |= lists_.sides[i].defaultId != coming_.sides[i].defaultId;
     }

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <list>
+#include <map>
 
 #include "platform/audio/audio.h"
 
@@ -13,7 +14,7 @@ class PulseCaptureStream;
 
 // The devices of a PulseAudio server, or of whatever speaks its protocol. It works from lists that
 // the server's messages keep up to date, so that only opening a device waits for the server, and
-// that for 2 s at most. When the server goes, all streams fail; it is looked for every 2 s.
+// that for 2 s at most. When the server goes, all streams fail; it is looked for twice a second.
 class PulseAudio final : public AudioBackend {
 public:
     PulseAudio();
@@ -44,6 +45,8 @@ private:
         std::vector<Device> devices;
         std::string defaultId;
     };
+    // The device that has a name, or had it last. So each keeps its own when an equal one goes.
+    using Names = std::map<std::string, std::string>;
     struct Lists {
         Side sides[2];
         Side& Of(Dir direction) { return sides[direction == Dir::Render]; }
@@ -93,13 +96,14 @@ private:
 
     template <class Info>
     static Device MakeDevice(const Info& info);
-    static void AddDevice(Side& side, Device device);
+    static void NumberEqualNames(std::vector<Device>& devices, Names& names);
 
     pa_threaded_mainloop* const loop_;
     pa_context* context_ = nullptr;
     pa_time_event* retry_ = nullptr;
     Lists lists_;
     Lists coming_;  // what the server is telling us now
+    Names names_[2];
     bool asking_ = false;
     bool askAgain_ = false;
     bool hasLists_ = false;

@@ -22,18 +22,39 @@ PulseStream::PulseStream(PulseAudio& owner, uint32_t rate) : owner_(owner), rate
             pa_threaded_mainloop_signal(static_cast<pa_threaded_mainloop*>(loop), 0);
         },
         owner.loop_);
+    pa_stream_set_moved_callback(
+        stream_,
+        [](pa_stream* stream, void* context) {
+            auto* const self = static_cast<PulseStream*>(context);
+            self->deviceBefore_ =
+                std::exchange(self->device_, pa_stream_get_device_index(stream));
+        },
+        this);
 }
 
 bool PulseStream::WaitUntilReady() {
     if (!stream_) return false;
     owner_.WaitUntil([this] { return pa_stream_get_state(stream_) != PA_STREAM_CREATING; });
-    return !IsGone();
+    if (IsGone()) return false;
+    device_ = pa_stream_get_device_index(stream_);
+    return true;
+}
+
+// The server may have moved the sound to another device just before.
+void PulseStream::OnDeviceGone(uint32_t index) {
+    if (index == device_ || index == deviceBefore_) hasKeptDevice_ = false;
+}
+
+bool PulseStream::HasKeptDevice() {
+    const PulseLock lock(owner_.loop_);
+    return hasKeptDevice_ && !IsGone();
 }
 
 void PulseStream::Close() {
     const PulseLock lock(owner_.loop_);
     if (!stream_) return;
     pa_stream_set_state_callback(stream_, nullptr, nullptr);
+    pa_stream_set_moved_callback(stream_, nullptr, nullptr);
     pa_stream_set_write_callback(stream_, nullptr, nullptr);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
     pa_stream_disconnect(stream_);

@@ -16,10 +16,13 @@ public:
     void Stop() override;
     bool Queue(PcmBlock& block) override;
     bool Position(uint32_t& samples) override;
+    bool HasKeptDevice() override;
     uint32_t ExcessLatencyMs() override { return 0; }
 
     // Under the main loop's lock: waits until the server has made the stream.
     bool WaitUntilReady();
+
+    void OnDeviceGone(uint32_t index);
 
     bool IsGone() const;
     // PA_INVALID_INDEX unless the server has it now.
@@ -47,6 +50,10 @@ protected:
 
 private:
     void Cork(bool cork);
+
+    uint32_t device_ = PA_INVALID_INDEX;  // that plays or records it now
+    uint32_t deviceBefore_ = PA_INVALID_INDEX;
+    bool hasKeptDevice_ = true;
 };
 
 class PulseRenderStream final : public PulseStream {

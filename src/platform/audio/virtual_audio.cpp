@@ -61,6 +61,11 @@ public:
         return true;
     }
 
+    bool HasKeptDevice() override {
+        const tLockGuard guard(owner_.lock_);
+        return !IsGone();
+    }
+
     uint32_t ExcessLatencyMs() override { return 0; }
 
     bool IsRunning() const { return running_; }

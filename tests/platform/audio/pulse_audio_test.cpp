@@ -76,6 +76,32 @@ TEST_F(Pulse, ListsDevicesAndFollowsThem) {
     audio.Unsubscribe(events);
 }
 
+TEST_F(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
+    PulseAudio audio;
+    const auto plugIn = [&](const std::string& name) {
+        return server->Control("load-module module-null-sink sink_name=" + name +
+                               R"( "sink_properties=device.description=Twin")");
+    };
+    const auto has = [&](std::vector<std::string> names) {
+        names.insert(names.begin(), {"CI Speaker", "CI Headset", "CI Feed"});
+        return Soon([&] { return Names(audio, Dir::Render) == names; });
+    };
+    std::string first = plugIn("twin1");
+    const std::string second = plugIn("twin2");
+    EXPECT_TRUE(has({"Twin", "Twin (2)"}));
+    const auto one = audio.Open(Dir::Render, "twin1", 48000);
+    const auto two = audio.Open(Dir::Render, "twin2", 48000);
+    ASSERT_TRUE(one && two);
+    server->Control("unload-module " + first);
+    EXPECT_TRUE(has({"Twin (2)"}));
+    EXPECT_FALSE(one->HasKeptDevice());
+    EXPECT_TRUE(two->HasKeptDevice());
+    first = plugIn("twin1");
+    EXPECT_TRUE(has({"Twin (2)", "Twin"}));
+    EXPECT_FALSE(one->HasKeptDevice()) << "even if the sound goes on elsewhere";
+
+}
+
 TEST_F(Pulse, MovesOnlyItsOwnVolume) {
     PulseAudio audio;
     Events events;
