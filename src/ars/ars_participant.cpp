@@ -51,19 +51,18 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
                     record.lost});
         if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
     }
-    if (stream.feedbackSeen) {
+    if (lastLost_) {
         stream.roundTripPeriod =
             measured ? (stream.roundTripPeriod + std::max(200u, roundTrip_.GetRoundTrip() / 2)) / 2
                      : 200;
-        if (record.lost > stream.lastLost) {
+        if (record.lost > *lastLost_) {
             if (stream.control) stream.control->RequestRefresh();
             // What was sent before the last cut says nothing about the new rate.
             if (measured && static_cast<int32_t>(match.sendTime - stream.lastCut) >= 0)
                 stream.lossCut = true;
         }
     }
-    stream.feedbackSeen = true;
-    stream.lastLost = record.lost;
+    lastLost_ = record.lost;
 }
 
 void tArsParticipant::ClearProblems() {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 
 #include "ars/ars_stream.h"
 #include "ars/jitter_analyzer.h"
@@ -67,8 +68,9 @@ private:
     tRateAnalyzer rate_;
     tJitterAnalyzer jitter_;
     tRoundTripAnalyzer roundTrip_;
-    tLineMeter line_;         // of video
-    bool inEpisode_ = false;  // of bursts of losses
+    tLineMeter line_;                   // of video
+    std::optional<uint16_t> lastLost_;  // packets of video, as it counts
+    bool inEpisode_ = false;            // of bursts of losses
     uint32_t episodes_ = 0;
     bool problem_ = false;
     uint32_t feedbackCount_ = 0;  // since the controller's last change

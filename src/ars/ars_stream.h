@@ -28,10 +28,6 @@ struct tArsStream {
     std::unique_ptr<tiArsProfile> profile;
     tiArsStreamControl* control = nullptr;
 
-    // Of the last video record.
-    bool feedbackSeen = false;
-    uint16_t lastLost = 0;
-
     uint32_t feedbackCount = 0;  // since the last change
     uint32_t lastChange = 0;
     uint32_t changePeriod = 2000;

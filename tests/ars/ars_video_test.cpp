@@ -157,6 +157,20 @@ TEST_F(ArsVideo, GrowsWhileAllArrivesAndGivesWayToLosses) {
     EXPECT_EQ(channel_->refreshes, 1);
 }
 
+TEST_F(ArsVideo, CountsTheLossesOfEachReceiverForItself) {
+    constexpr uint32_t kOther = kPeer + 1;
+    coordinator_.AddParticipant(now_, kStream, kOther);
+    tArsFeedbackRecord other = record_;
+    other.lost = 1;  // of long ago
+    for (int i = 0; i < 50; ++i) {
+        Run(300);
+        other.lastSequence = sequence_;
+        coordinator_.OnFeedback(now_, kStream, kOther, other);
+    }
+    EXPECT_GE(channel_->mode.bitrate, 375000u);
+    EXPECT_EQ(channel_->refreshes, 0);
+}
+
 TEST_F(ArsVideo, StaysWithinItsRangeWhateverReportsSay) {
     coordinator_.SetAnalysisEnabled(kStream, true);
     std::mt19937 random(1);
