@@ -57,9 +57,8 @@ TEST_F(H264Codec, AKeyPictureOfEightGroupsHasTenUnits) {
     ASSERT_GT(Code(1000000, -1, 1), 0);
 
     ASSERT_EQ(units_.size(), 10u);
-    EXPECT_EQ(tBytes(units_[0].begin(), units_[0].begin() + 3), (tBytes{0x67, 0x42, 0xA0}));
-    EXPECT_EQ(units_[1], (tBytes{0x68, 0xC1, 0x10, 0x62, 0x0C, 0x41, 0x88, 0x31, 0x06, 0x20, 0xC4,
-                                 0x18, 0x83, 0x5C, 0x79}));
+    EXPECT_EQ(tBytes(units_[0].begin(), units_[0].begin() + 3), (tBytes{0x67, 0x42, 0xE0}));
+    EXPECT_EQ(units_[1], (tBytes{0x68, 0xCE, 0x3C, 0x80})) << "plain slices to any decoder";
     for (size_t i = 2; i < 10; ++i) EXPECT_EQ(units_[i][0], 0x65);
     EXPECT_EQ(std::count(last_flags_.begin(), last_flags_.end(), true), 1);
     EXPECT_TRUE(last_flags_.back());

@@ -54,19 +54,10 @@ private:
     std::vector<uint8_t> input_;
 };
 
-// The picture just coded as a byte stream. FFmpeg knows no slice groups; as ours are runs of
-// macroblocks, a parameter set without them makes ordinary slices of them.
+// The picture just coded as a byte stream.
 inline std::vector<uint8_t> AccessUnit(const h264e_context& ctx) {
     std::vector<uint8_t> stream;
-    for (h264e_nal nal : ctx.nals) {
-        uint8_t buffer[64];
-        h264e_bitstream bs;
-        if (nal.type == h264e_nal_type::Pps) {
-            bs.Open(buffer);
-            h264e_write_pps(bs, {});
-            bs.Flush();
-            nal.payload = {bs.Data(), bs.BytePosition()};
-        }
+    for (const h264e_nal& nal : ctx.nals) {
         const size_t start = stream.size();
         stream.resize(start + 8 + nal.payload.size() * 3 / 2);
         stream.resize(start + h264e_write_nal(std::span(stream).subspan(start), true, nal));

@@ -53,7 +53,7 @@ std::unique_ptr<h264e_context> h264e_create(const h264e_params& params, uint64_t
     const auto count = size_t(ctx->mb_count);
     ctx->slice_group_map.resize(count);
     TakeParams(*ctx, params);
-    ctx->sps.constraint_set1_flag = params.slice_groups == 1;
+    ctx->sps.constraint_set1_flag = params.slice_groups == 1 || ctx->pps.are_slices;
 
     ctx->recon = h264e_picture(ctx->mb_width, ctx->mb_height);
     ctx->mv_field = h264e_mv_field(ctx->mb_width, ctx->mb_height);

@@ -46,7 +46,7 @@ uint32_t PayloadFor(int32_t rate, uint32_t before) {
     return change * 20 < static_cast<int32_t>(before) ? before : static_cast<uint32_t>(size);
 }
 
-// Every group costs headers and begins anew, so small pictures have one, which any decoder plays.
+// Every group costs headers and begins anew, so small pictures have one.
 tVcSliceGroups SliceGroupsFor(const tVideoCodecParams& params) {
     constexpr uint32_t kMacroblocksPerGroup = 1200;
     constexpr uint32_t kMaxGroups = 8;

@@ -1,6 +1,7 @@
 #include "vcodec/h264/syntax/parameter_sets.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace {
 
@@ -51,6 +52,13 @@ void FillInterleaved(const h264e_pps& pps, std::span<uint16_t> map) {
             at += run;
         }
     }
+}
+
+// Whether each group is one run, as a plain slice is.
+bool AreSlices(const h264e_pps& pps, size_t macroblocks) {
+    if (pps.slice_group_map_type != h264e_map_type::Interleaved) return false;
+    const auto end = pps.run_length.begin() + pps.num_slice_groups;
+    return std::accumulate(pps.run_length.begin(), end, uint64_t(0)) >= macroblocks;
 }
 
 void FillDispersed(const h264e_pps& pps, uint32_t width, std::span<uint16_t> map) {
@@ -119,6 +127,7 @@ h264e_pps h264e_init_pps(const h264e_params& params, const h264e_sps& sps,
         case h264e_map_type::Explicit:
             break;
     }
+    pps.are_slices = AreSlices(pps, slice_group_map.size());
     return pps;
 }
 
@@ -162,7 +171,7 @@ void h264e_write_pps(h264e_bitstream& bs, const h264e_pps& pps) {
     h264e_put_ue(bs, 0);  // pic_parameter_set_id
     h264e_put_ue(bs, 0);  // seq_parameter_set_id
     bs.Put(2, 0);         // CAVLC; pic_order_present_flag
-    const int groups = pps.num_slice_groups;
+    const int groups = pps.are_slices ? 1 : pps.num_slice_groups;
     h264e_put_ue(bs, uint32_t(groups - 1));
     if (groups > 1) {
         h264e_put_ue(bs, uint32_t(pps.slice_group_map_type));

@@ -23,6 +23,9 @@ struct h264e_sps {
 
 struct h264e_pps {
     int32_t num_slice_groups = 1;
+    // Each group is one run of macroblocks. They are then written as plain slices of one group:
+    // most decoders refuse several.
+    bool are_slices = false;
     h264e_map_type slice_group_map_type = h264e_map_type::Interleaved;
     std::array<uint32_t, kMaxSliceGroups> run_length{};
     // The boxes of the foreground map, as macroblock addresses.
