@@ -22,6 +22,21 @@ bool IsSlice(const tPayload& unit) {
     return type == 1 || type == 5;
 }
 
+// The units of the picture just coded as older versions send them: with their slice groups.
+std::vector<tPayload> OldWireUnits(h264e_context& ctx) {
+    uint8_t buffer[64];
+    h264e_bitstream bs;
+    bs.Open(buffer);
+    h264e_pps pps = ctx.pps;
+    pps.are_slices = false;
+    h264e_write_pps(bs, pps);
+    bs.Flush();
+    for (h264e_nal& nal : ctx.nals) {
+        if (nal.type == h264e_nal_type::Pps) nal.payload = {bs.Data(), bs.BytePosition()};
+    }
+    return WireUnits(ctx);
+}
+
 // Where a delivered picture's planes lie.
 tVcPicture Delivered(tVcDecoderHandle* decoder, const tVcDecOutput& output) {
     tVcPicture picture;
@@ -151,7 +166,8 @@ TEST_F(VcDecoder, ReturnsExactlyWhatTheEncoderReconstructs) {
         ASSERT_EQ(VcDecOpen(decoder_), tVcResult::Ok);
         for (int i = 0; i < 12; ++i) {
             if (!coding.CodeNext()) continue;
-            auto units = WireUnits(*coding.ctx);
+            const bool is_old = seed % 4 == 0;
+            auto units = is_old ? OldWireUnits(*coding.ctx) : WireUnits(*coding.ctx);
             if (seed % 3 == 0) {  // slices late or twice
                 const auto first = std::find_if(units.begin(), units.end(), IsSlice);
                 std::shuffle(first, units.end(), dice.random);
@@ -263,6 +279,40 @@ TEST_F(VcDecoder, PlaysTheStreamOfAnotherEncoder) {
         ASSERT_EQ(
             FirstDifference(reference.Decode(picture), Delivered(decoder_, output_), 180, 138), "");
     }
+}
+
+// As some senders are commonly set up.
+TEST_F(VcDecoder, PlaysAStreamWithParameterSetsBeforeEachSlice) {
+    const auto stream = EncodeWithX264(180, 138, 12);
+    if (stream.empty()) GTEST_SKIP() << "no x264";
+    tReferenceDecoder reference;
+    std::vector<tPayload> sets;
+    for (const tPayload& picture : stream) {
+        std::vector<tPayload> units;
+        for (const tPayload& unit : SplitUnits(picture)) {
+            const int type = unit[4] & 0x1F;
+            if (type == 7) sets.clear();
+            if (type == 7 || type == 8) sets.push_back(unit);
+            if (!IsSlice(unit)) continue;
+            units.insert(units.end(), sets.begin(), sets.end());
+            units.push_back(unit);
+        }
+        ASSERT_EQ(DecodeAll(CutIntoPayloads(units, 500)), tVcResult::Ok);
+        ASSERT_EQ(
+            FirstDifference(reference.Decode(picture), Delivered(decoder_, output_), 180, 138), "");
+    }
+}
+
+TEST_F(VcDecoder, LosesNoPictureOfAStreamThatReordersThem) {
+    const auto stream = EncodeWithX264(180, 138, 30, "main", "bframes=2:b-adapt=0");
+    if (stream.empty()) GTEST_SKIP() << "no x264";
+    int shown = 0;
+    for (const tPayload& picture : stream) {
+        const tVcResult result = DecodeAll(CutIntoPayloads(SplitUnits(picture), 500));
+        EXPECT_NE(result, tVcResult::Failed);
+        shown += result == tVcResult::Ok;
+    }
+    EXPECT_GE(shown, 28) << "the last ones wait for others";
 }
 
 TEST_F(VcDecoder, FindsThePicturesInAByteStreamCutAnywhere) {

@@ -54,7 +54,7 @@ bool tH264StreamDecoder::OpenFfmpeg() {
 void tH264StreamDecoder::Close() {
     context_.reset();
     assembler_ = {};
-    had_key_picture_ = false;
+    was_fed_key_picture_ = had_key_picture_ = false;
     origin_ = {};
     picture_ = {};
 }
@@ -81,7 +81,7 @@ tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
 
 tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     if (assembler_.IsRefused()) return tOutcome::Failed;
-    if (!assembler_.HasSlices() || (!had_key_picture_ && !assembler_.IsKey())) {
+    if (!assembler_.HasSlices() || (!was_fed_key_picture_ && !assembler_.IsKey())) {
         return tOutcome::NoPicture;
     }
     // FFmpeg keeps coefficients of a macroblock that broke off and adds them to a later one.
@@ -94,6 +94,8 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     origins_[size_t(sent_++) % origins_.size()] = origin_;
     const bool was_taken = avcodec_send_packet(context_.get(), packet_.get()) == 0;
     const tOutcome outcome = was_taken ? Receive() : tOutcome::Failed;
+    // With reordered pictures it comes out only after later ones went in.
+    was_fed_key_picture_ = had_key_picture_ || outcome != tOutcome::Failed;
     had_errors_ |= outcome == tOutcome::Failed || frame_->decode_error_flags != 0;
     return outcome;
 }

@@ -70,7 +70,7 @@ private:
     std::unique_ptr<AVFrame, tFree> frame_;
     std::unique_ptr<AVPacket, tFree> packet_;
     tPictureAssembler assembler_;
-    bool had_key_picture_ = false;
+    bool was_fed_key_picture_ = false, had_key_picture_ = false;
     bool had_errors_ = false;
     bool exports_quantisers_ = false;
 

@@ -11,7 +11,7 @@ using tBytes = std::span<const uint8_t>;
 
 constexpr uint8_t kSlice = uint8_t(h264e_nal_type::Slice);
 constexpr uint8_t kIdrSlice = uint8_t(h264e_nal_type::IdrSlice);
-constexpr uint8_t kSei = 6, kDelimiter = 9;  // with both parameter sets between them
+constexpr uint8_t kSei = 6, kDelimiter = 9;
 
 // No picture is larger; whoever sends more never ends one.
 constexpr size_t kMostPictureBytes = 16 << 20;
@@ -154,8 +154,8 @@ bool tPictureAssembler::StartsNextPicture(tBytes unit, bool is_whole) {
             if (last_slice_ && *last_slice_ != info.slice) return true;
             last_slice_ = info.slice;
         }
-    } else if (last_slice_ && Type(unit) >= kSei && Type(unit) <= kDelimiter) {
-        return true;
+    } else if (last_slice_ && (Type(unit) == kSei || Type(unit) == kDelimiter)) {
+        return true;  // parameter sets don't: some senders repeat them before each slice
     }
     is_examined_ = true;
     return false;
