@@ -1415,7 +1415,7 @@ enum {
     ZEL_VIDEO_FASTER = 0x1,
     ZEL_VIDEO_FASTEST = 0x20,
     /* Twice the number of parts, 0 to 8, that several processors code side by side. 0 chooses it by
-     * the size. Other makers' decoders often play one part only. */
+     * the size. */
     ZEL_VIDEO_SLICE_GROUPS = 0x1E,
     /* Saves bits where little moves. Always meant, whatever the mask. */
     ZEL_VIDEO_STILL_SCENES = 0x40

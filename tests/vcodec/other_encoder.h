@@ -26,9 +26,8 @@ inline std::vector<std::vector<uint8_t>> EncodeWithX264(int width, int height, i
     context->bit_rate = 300000;
     context->thread_count = 1;
     context->log_level_offset = AV_LOG_TRACE;  // silent
-    for (const auto& [name, value] : {std::pair("profile", profile),
-                                      {"tune", "zerolatency"},
-                                      {"x264-params", params}}) {
+    for (const auto& [name, value] :
+         {std::pair("profile", profile), {"tune", "zerolatency"}, {"x264-params", params}}) {
         av_opt_set(context->priv_data, name, value, 0);
     }
     AVFrame* frame = av_frame_alloc();
