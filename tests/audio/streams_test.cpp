@@ -203,6 +203,26 @@ TEST_F(StreamsTest, OtherProgramsAgree) {
     EXPECT_EQ(Play(Path("ffmpeg.wav")), samples);
 }
 
+TEST_F(StreamsTest, ARecordingCanBeReadBeforeItsEnd) {
+    const std::string path = Path("recording.wav");
+    tZelRecorder recorder{};
+    recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;
+    recorder.sink = ZEL_STREAM_WAVE_FILE;
+    recorder.file_name = path.c_str();
+    uint32_t error = 0;
+    auto sink = tAudioStreamSink::Create(recorder, error);
+    ASSERT_TRUE(sink);
+    Samples samples(40000);
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<int16_t>(i);
+    for (size_t done = 0; done < samples.size(); done += 1000)
+        ASSERT_EQ(sink->Write(std::span(samples).subspan(done, 1000)), 1000u);
+    const Samples readable = Play(path);
+    EXPECT_GT(readable.size(), samples.size() - 16000);
+    EXPECT_TRUE(std::equal(readable.begin(), readable.end(), samples.begin()));
+    sink.reset();
+    EXPECT_EQ(Play(path), samples);
+}
+
 TEST_F(StreamsTest, AFullDiskIsNoticed) {
     tZelRecorder recorder{};
     recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;

@@ -21,8 +21,8 @@ bool tWaveFileWriter::Open(const char* name) {
 }
 
 bool tWaveFileWriter::WriteHeader() {
-    const uint32_t rate = GetSampleRateX10(GetRate()) / 10;
-    const tWaveHeader header(rate, samples_ * sizeof(int16_t));
+    const tWaveHeader header(GetSampleRateHz(GetRate()), samples_ * sizeof(int16_t));
+    headerSamples_ = samples_;
     return file_.Write(std::as_bytes(std::span(&header, 1))) == sizeof header;
 }
 
@@ -30,5 +30,9 @@ size_t tWaveFileWriter::WriteBytes(std::span<const std::byte> bytes) {
     const size_t room = std::min<size_t>(bytes.size(), (kMaxSamples - samples_) * sizeof(int16_t));
     const size_t written = file_.Write(bytes.first(room)) / sizeof(int16_t);
     samples_ += static_cast<uint32_t>(written);
+    if (samples_ - headerSamples_ >= GetSampleRateHz(GetRate()) && file_.Seek(0)) {
+        WriteHeader();
+        file_.Seek(sizeof(tWaveHeader) + uint64_t{samples_} * sizeof(int16_t));
+    }
     return written * sizeof(int16_t);
 }

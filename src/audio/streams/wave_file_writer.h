@@ -5,7 +5,8 @@
 #include "audio/streams/audio_stream_sink.h"
 #include "platform/file.h"
 
-// A WAVE file of 16-bit mono samples. Its header is right when the writer has gone.
+// A WAVE file of 16-bit mono samples. Its header lags behind by less than a second, so that a
+// recording survives the program's end.
 class tWaveFileWriter final : public tAudioStreamSink {
 public:
     explicit tWaveFileWriter(const tZelRecorder& description) : tAudioStreamSink(description) {}
@@ -19,4 +20,5 @@ private:
 
     tWin32File file_;
     uint32_t samples_ = 0;
+    uint32_t headerSamples_ = 0;  // as the file's header has it
 };
