@@ -104,6 +104,7 @@ void tWaveInMixer::LogSource(const char* what, int32_t index) const {
 // one after what they are.
 void tWaveInMixer::OpenGain() {
     gain_.Reset();
+    wanted_ = 0;
     if (isMonitored_) return;
     CardMixer& card = *device_.Card();
     const Source& source = sources_[size_t(selected_)];
@@ -128,13 +129,16 @@ int32_t tWaveInMixer::GetVolume(uint16_t& volume) const {
     const tLockGuard guard(lock_);
     uint32_t value;
     const int32_t result = gain_.volume.Get(value);
+    // While the card has but rounded it: else many small steps would lead nowhere.
+    if (result == kDeviceOk && value == gain_.volume.Round(wanted_)) value = wanted_;
     volume = uint16_t(value);
     return result;
 }
 
 int32_t tWaveInMixer::SetVolume(uint32_t volume) {
     const tLockGuard guard(lock_);
-    return gain_.volume.Set(volume & 0xFFFF);
+    wanted_ = volume & 0xFFFF;
+    return gain_.volume.Set(wanted_);
 }
 
 int32_t tWaveInMixer::GetMute(bool& mute) const {

@@ -59,4 +59,5 @@ private:
     int32_t selected_ = -1;            // whose gain it is
     std::array<int32_t, 3> lastOf_{};  // by RecordingLine: the source last selected, or -1
     tMixerLine gain_;
+    uint32_t wanted_ = 0;  // the volume last set
 };

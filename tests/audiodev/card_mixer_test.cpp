@@ -112,6 +112,17 @@ TEST_F(CardDevices, FindTheVolumesOfAUsbPhone) {
     EXPECT_EQ(phone.Get("Phone Playback Volume"), 0);
 }
 
+// Gain control goes in steps that are smaller than the card's.
+TEST_F(CardDevices, TakeMicrophoneGainsInSmallSteps) {
+    devices->SetMicGain(33000);
+    const int before = user.Get("Capture Volume");
+    for (int i = 0; i < 20; ++i) devices->SetMicGain(devices->GetMicGain() + 372u);
+    EXPECT_EQ(devices->GetMicGain(), 33000 + 20 * 372);
+    EXPECT_EQ(user.Get("Capture Volume"), before + 5);
+    user.Set("Capture Volume", 46);
+    EXPECT_EQ(devices->GetMicGain(), 65535);
+}
+
 TEST_F(CardDevices, ComeBackToTheMicrophoneThatTheUserChose) {
     user.Set("Capture Source", kFrontMic);
     EXPECT_TRUE(devices->SetRecordingLine(1));
