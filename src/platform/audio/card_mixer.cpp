@@ -54,8 +54,12 @@ void CardMixer::ReadControls() {
     for (unsigned i = 0; i < snd_ctl_elem_list_get_used(list); ++i) {
         snd_ctl_elem_info_clear(info);
         snd_ctl_elem_info_set_numid(info, snd_ctl_elem_list_get_numid(list, i));
-        if (snd_ctl_elem_info(card_.get(), info) < 0 || !snd_ctl_elem_info_is_readable(info))
-            continue;
+        if (snd_ctl_elem_info(card_.get(), info) < 0) continue;
+        // Others are no controls of the mixer: sensors tell what is plugged in.
+        const bool isMixer = snd_ctl_elem_info_get_interface(info) == SND_CTL_ELEM_IFACE_MIXER;
+        const bool isControl =
+            snd_ctl_elem_info_is_readable(info) && snd_ctl_elem_info_is_writable(info);
+        if (!isMixer || !isControl) continue;
         CardControl control;
         control.id = snd_ctl_elem_list_get_numid(list, i);
         control.name = snd_ctl_elem_info_get_name(info);

@@ -23,6 +23,8 @@ struct Element {
     long maximum;
     long value;
     std::vector<const char*> items = {};
+    snd_ctl_elem_iface_t interface = SND_CTL_ELEM_IFACE_MIXER;
+    unsigned access = SND_CTL_EXT_ACCESS_READWRITE;
 };
 
 struct Card;
@@ -58,7 +60,10 @@ Card cards[] = {
       {"Capture Volume", kVolume, 2, 46, 23},
       {"Capture Switch", kSwitch, 2, 1, 1},
       {"Capture Source", kChoice, 1, 4, 0, {"Mic", "Line", "CD", "Stereo Mix", "Front Mic"}},
-      {"Mic Boost Volume", kVolume, 2, 3, 0}}},
+      {"Mic Boost Volume", kVolume, 2, 3, 0},
+      {"Front Mic Jack", kSwitch, 1, 1, 1, {}, SND_CTL_ELEM_IFACE_CARD, SND_CTL_EXT_ACCESS_READ},
+      {"Rear Mic Phantom", kSwitch, 1, 1, 1, {}, SND_CTL_ELEM_IFACE_MIXER, SND_CTL_EXT_ACCESS_READ},
+      {"Mic Jack Mode", kSwitch, 1, 1, 1, {}, SND_CTL_ELEM_IFACE_CARD}}},
     {"1",  // as USB phones have it
      {{"Phone Playback Volume", kVolume, 2, 151, 100},
       {"Phone Playback Switch", kSwitch, 1, 1, 1},
@@ -108,7 +113,7 @@ const snd_ctl_ext_callback_t kCallbacks = {
     .elem_count = [](snd_ctl_ext_t* ext) { return int(ClientOf(ext).card->elements.size()); },
     .elem_list =
         [](snd_ctl_ext_t* ext, unsigned offset, snd_ctl_elem_id_t* id) {
-            snd_ctl_elem_id_set_interface(id, SND_CTL_ELEM_IFACE_MIXER);
+            snd_ctl_elem_id_set_interface(id, ElementOf(ext, offset).interface);
             snd_ctl_elem_id_set_name(id, ElementOf(ext, offset).name);
             return 0;
         },
@@ -127,7 +132,7 @@ const snd_ctl_ext_callback_t kCallbacks = {
            unsigned* count) {
             const Element& element = ElementOf(ext, key);
             *type = element.type;
-            *access = SND_CTL_EXT_ACCESS_READWRITE;
+            *access = element.access;
             *count = element.channels;
             return 0;
         },
