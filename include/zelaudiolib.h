@@ -819,7 +819,15 @@ enum {
     ZEL_CHANNEL_MINIMUM_DELAY = 512
 };
 
-/* How a channel takes part in the engine's mixing. Gains are factors. */
+/* How a channel takes part in the engine's mixing. Gains are factors.
+ *
+ * A conference: `hook` 1 and the same mix_group for all its channels. Who goes from a group to 0 is
+ * alone with us, until he gets a group again or his `hook` is switched off and on. The host mutes
+ * himself with ZelaudioSetMicMute or mix_mic_mute: ZelaudioSetMute on all channels would cut the
+ * partners off from each other.
+ *
+ * Hold with music: mic_mute and speaker_mute 1, out of the conference, and a player with `loop` for
+ * the channel. ZelaudioSetHold gives silence. */
 typedef struct tZelChannelAudio {
     uint32_t mask; /* ZEL_CHANNEL_...; on return, what was handled */
     uint8_t speaker_mute;
@@ -827,7 +835,8 @@ typedef struct tZelChannelAudio {
     uint8_t mic_mute;
     float input_gain;
     uint8_t hook; /* its own participants are left out of what it sends. Needed in a conference */
-    uint32_t mix_group; /* channels of one group hear each other; 0 none */
+    uint32_t mix_group; /* channels of one group hear each other. 0: none; but channels with `hook`
+                         * that never had a group hear each other too */
     float mix_gain;     /* its participants in the other channels of the group */
     uint8_t concealment;
     uint8_t adaptive_playout;
@@ -1086,7 +1095,7 @@ enum {
     ZEL_TARGET_OWN = 0,     /* nobody: the own speaker alone, the own microphone alone */
     ZEL_TARGET_ALL = 1,     /* the participants of every channel */
     ZEL_TARGET_CHANNEL = 2, /* those of one audio channel, `target_id` */
-    ZEL_TARGET_GROUP = 3    /* those of one mix group, `target_id` */
+    ZEL_TARGET_GROUP = 3    /* those of one mix group, `target_id`; 0: whom `hook` alone connects */
 };
 
 enum {

@@ -79,6 +79,7 @@ private:
     };
 
     bool OpenInput(tiExtendedIO& io);
+    uint32_t ChooseMixTag(bool hook, uint32_t group) const;
     void RegisterStream();
     void PushInput();  // moves waiting samples from the mixer into the encoder, or away
 
@@ -118,6 +119,7 @@ private:
     std::optional<uint32_t> lastInputMs_;
     uint32_t lastKeyCheck_ = 0;
     tExtendedIOChannelParams inputParams_;
+    bool hook_ = false;  // as the client set it
     std::atomic<uint32_t> inputRate_{0};  // the same code, for the encode thread
     tZelAudioArs ars_{0, 0, 60000, 2000, 34200};
 

@@ -22,7 +22,7 @@ uint32_t tChannelAudio::GetAudioParams(tZelChannelAudio& params) {
                            ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP);
     if (asked & ZEL_CHANNEL_MIC_MUTE) params.mic_mute = inputParams_.muteMic;
     if (asked & ZEL_CHANNEL_INPUT_GAIN) params.input_gain = inputParams_.gain;
-    if (asked & ZEL_CHANNEL_HOOK) params.hook = inputParams_.mixTag != 0;
+    if (asked & ZEL_CHANNEL_HOOK) params.hook = hook_;
     if (asked & ZEL_CHANNEL_MIX_GROUP) params.mix_group = inputParams_.mixGroup;
 
     const tParticipantParams played = decoder_->GetParams();
@@ -53,15 +53,14 @@ uint32_t tChannelAudio::SetAudioParams(tZelChannelAudio& params) {
         input.mask |= tExtendedIOChannelParams::kGain;
         input.gain = params.input_gain;
     }
-    if ((asked & ZEL_CHANNEL_MIX_GROUP) && params.mix_group != inputParams_.mixGroup) {
-        input.mask |= tExtendedIOChannelParams::kMixGroup;
-        input.mixGroup = played.mixGroup = params.mix_group;
-    }
-    // The own handle as tag keeps the channel's participants out of what it sends.
-    const uint32_t tag = params.hook ? handle_ : 0;
-    if ((asked & ZEL_CHANNEL_HOOK) && tag != inputParams_.mixTag) {
-        input.mask |= tExtendedIOChannelParams::kMixTag;
-        input.mixTag = played.mixTag = tag;
+    if (asked & (ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP)) {
+        const bool hook = asked & ZEL_CHANNEL_HOOK ? params.hook != 0 : hook_;
+        input.mask |= tExtendedIOChannelParams::kMixGroup | tExtendedIOChannelParams::kMixTag;
+        if (asked & ZEL_CHANNEL_MIX_GROUP) input.mixGroup = params.mix_group;
+        input.mixTag = ChooseMixTag(hook, input.mixGroup);
+        played.mixGroup = input.mixGroup;
+        played.mixTag = input.mixTag;
+        hook_ = hook;
     }
     if (asked & ZEL_CHANNEL_SPEAKER_MUTE) played.mute = params.speaker_mute != 0;
     if (asked & ZEL_CHANNEL_OUTPUT_GAIN) played.gain = params.output_gain;
@@ -76,6 +75,16 @@ uint32_t tChannelAudio::SetAudioParams(tZelChannelAudio& params) {
     }
     decoder_->SetParams(played);
     return ZEL_OK;
+}
+
+// The own handle as tag keeps the channel's participants out of what it sends. Without a tag nobody
+// else is connected: neither before the first hook, nor after the end of a conference, whose
+// members must not go on hearing each other because they all have no group now.
+uint32_t tChannelAudio::ChooseMixTag(bool hook, uint32_t group) const {
+    const bool wasAlone = inputParams_.mixTag == 0;
+    const bool leaves = inputParams_.mixGroup != 0;
+    const bool staysAlone = hook_ && group == 0 && (leaves || wasAlone);
+    return hook && !staysAlone ? handle_ : 0;
 }
 
 uint32_t tChannelAudio::GetHookPoint(uint32_t id, tAudioDataHook*& hook) {

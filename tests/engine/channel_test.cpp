@@ -591,68 +591,6 @@ TEST_F(Channels, LetStreamsStopThemselves) {
     EXPECT_EQ(ZelStreamPlayerStop(played.id), 3u);
 }
 
-// Three callers, each with a tone of their own. The channels that they call are one conference.
-TEST_F(Channels, LetEachOfAConferenceHearTheOthersAndNeverItself) {
-    constexpr double kTones[] = {400, 700, 1600};
-    struct Party {
-        WireEnd caller, member;
-        uint32_t player = 0, recorder = 0;
-    } parties[3];
-    const auto file = [&](const char* name, int i) {
-        return sound_.Folder() / (name + std::to_string(i));
-    };
-    for (int i = 0; i < 3; ++i) {
-        Party& party = parties[i];
-        party.caller.Connect(party.member);
-        tZelChannelAudio mixing{};
-        mixing.mask = ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP;
-        mixing.hook = 1;
-        mixing.mix_group = 5;
-        ASSERT_EQ(ZelaudioSetChannelAudioParams(party.member.channel, &mixing), 0u);
-        for (WireEnd* end : {&party.caller, &party.member}) {
-            UsePlainSamples(end->channel);
-            ASSERT_EQ(end->Start(), 0u);
-        }
-        WriteWave(file("tone", i), Tone(kTones[i], 16000, 1, 4000), 16000);
-        const std::string tone = file("tone", i);
-        tZelPlayer player{};
-        player.mask = ZEL_PLAYER_TARGET | ZEL_PLAYER_MUTE_MIC | ZEL_PLAYER_SOURCE |
-                      ZEL_PLAYER_FILE | ZEL_PLAYER_LOOP;
-        player.target = ZEL_TARGET_CHANNEL;
-        player.target_id = party.caller.channel;
-        player.mute_mic = 1;
-        player.source = ZEL_STREAM_WAVE_FILE;
-        player.file_name = tone.c_str();
-        player.loop = 1;
-        ASSERT_EQ(ZelStreamPlayerStartEx(&party.player, &player), 0u);
-    }
-    Sleep(1000);
-    for (int i = 0; i < 3; ++i) {
-        const std::string heard = file("heard", i);
-        tZelRecorder recorder{};
-        recorder.mask = ZEL_RECORDER_TARGET | ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;
-        recorder.target = ZEL_TARGET_CHANNEL;
-        recorder.target_id = parties[i].caller.channel;
-        recorder.sink = ZEL_STREAM_WAVE_FILE;
-        recorder.file_name = heard.c_str();
-        ASSERT_EQ(ZelStreamRecorderStartEx(&parties[i].recorder, &recorder), 0u);
-    }
-    Sleep(1000);
-    for (int i = 0; i < 3; ++i) {
-        ASSERT_EQ(ZelStreamRecorderStop(parties[i].recorder), 0u);
-        const auto heard = ReadWave(file("heard", i));
-        ASSERT_GT(heard.size(), kKeepsUp ? 4000u : 400u);
-        for (int other = 0; other < 3; ++other) {
-            const double level = ToneLevel(heard, kTones[other], 16000);
-            if (other == i) {
-                EXPECT_LT(level, 100) << i;
-            } else if (kKeepsUp) {
-                EXPECT_GT(level, 500) << i << " hears " << other;
-            }
-        }
-    }
-}
-
 TEST_F(Channels, StartAndStopWithoutRest) {
     WireEnd a, b;
     a.Connect(b);

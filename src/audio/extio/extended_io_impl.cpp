@@ -27,7 +27,8 @@ bool IsForSpeakerOnly(const tiMixNode& output) {
     return output.GetType() == kPlayerOutput;
 }
 
-// Whether a player or recorder of this type concerns the other one.
+// Whether a player or recorder of this type concerns the other one. Group 0 are those whom a
+// conference without a number connects.
 bool Addresses(uint32_t type, const ChannelParams& own, const ChannelParams& other) {
     switch (type & 0xFFFF) {
         case 1:
@@ -35,7 +36,7 @@ bool Addresses(uint32_t type, const ChannelParams& own, const ChannelParams& oth
         case 2:
             return own.channelId == other.channelId;
         case 3:
-            return own.mixGroup == other.mixGroup;
+            return own.mixGroup == other.mixGroup && (own.mixGroup || other.mixTag);
         default:
             return false;
     }
@@ -317,7 +318,8 @@ void tExtendedIOImpl::RecountSpecialOutputs(tExtendedInputImpl& input) {
 }
 
 void tExtendedIOImpl::OnInputChanged(tExtendedInputImpl& input, uint32_t changed) {
-    constexpr uint32_t kAddress = ChannelParams::kChannelId | ChannelParams::kMixGroup;
+    constexpr uint32_t kAddress =
+        ChannelParams::kChannelId | ChannelParams::kMixGroup | ChannelParams::kMixTag;
     if (changed & kAddress) RecountSpecialOutputs(input);
     if (changed & ~(ChannelParams::kRate | ChannelParams::kChannels)) {
         UpdateSinkLinks(input, changed & ChannelParams::kGain);
