@@ -1081,6 +1081,8 @@ enum {
     /* The engine's own coded form: speech in a thirtieth of the space, best at 16000 Hz. */
     ZEL_STREAM_CODED_FILE = 0x10000,
     ZEL_STREAM_CODED_CALLBACK = 0x10001,
+    /* Recorders write 16-bit mono. Players take plain samples of 8, 16, 24 or 32 bits or 32-bit
+     * floats, up to 16 channels, at the rates of ZEL_RATE_..., behind a format chunk of 16 bytes. */
     ZEL_STREAM_WAVE_FILE = 0x20000
 };
 
@@ -1139,8 +1141,9 @@ typedef struct tZelPlayerShort {
     uintptr_t d;
 } tZelPlayerShort;
 
-/* Players and recorders are named by ids, and go with the channel that they are bound to. An
- * unknown id gives 3, a file that can't be opened or isn't of its kind 11. A player whose source has
+/* Players and recorders are named by ids, and are deleted with the channel that they are bound to.
+ * ZelaudioStopChannel leaves them: the next call on that channel gets the old music. An unknown id
+ * gives 3, a file that can't be opened or isn't of its kind 11. A player whose source has
  * ended posts 5000 and is gone. */
 ZEL_API uint32_t ZelStreamPlayerStartEx(uint32_t* id, const tZelPlayer* player);
 /* `reserved` must be 0 (else 7). */
@@ -1165,8 +1168,10 @@ typedef struct tZelRecorder {
     uint32_t mask; /* ZEL_RECORDER_... */
     uint32_t rate; /* ZEL_RATE_...; without it 16000 Hz */
     uint8_t paused;
-    uint8_t mic;     /* records the own microphone too; without it only with ZEL_TARGET_OWN. It is
-                      * open only while a channel runs: until then nothing is recorded */
+    uint8_t mic;     /* records the own microphone too; without it only with ZEL_TARGET_OWN. The
+                      * others hold of it what somebody there may hear: not what is said while he is
+                      * muted or on hold, or has hung up. It is open only while a channel runs: until
+                      * then nothing is recorded */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
     uint32_t sink; /* ZEL_STREAM_..., required */

@@ -91,14 +91,14 @@ uint32_t tChannelAudio::Start() {
         return result;
     }
     input_->Clear();  // of the last that the microphone heard, in another call perhaps
-    if (channel_.IsLive()) engine_.GetAudio().CountLiveChannel(true);
+    input_->SetLive(channel_.IsLive());
     log_.Print(kLogFull, "AudioEngine successfully started");
     return ZEL_OK;
 }
 
 void tChannelAudio::Stop() {
+    input_->SetLive(false);
     engine_.GetAudio().Stop();
-    if (channel_.IsLive()) engine_.GetAudio().CountLiveChannel(false);
 }
 
 void tChannelAudio::Reset() {
@@ -108,14 +108,14 @@ void tChannelAudio::Reset() {
 }
 
 uint32_t tChannelAudio::SetMute(bool mute) {
-    if (!channel_.IsHeld()) engine_.GetAudio().CountLiveChannel(!mute);
+    input_->SetLive(!mute && !channel_.IsHeld());
     if (!mute) ForgetLosses();
     return ZEL_OK;
 }
 
 uint32_t tChannelAudio::SetHold(bool hold) {
     const tLockGuard guard(channel_.GetLock());
-    if (!channel_.IsMuted()) engine_.GetAudio().CountLiveChannel(!hold);
+    input_->SetLive(!hold && !channel_.IsMuted());
     if (hold) {
         heldTimestamp_ = encoder_->GetTimestamp();
         heldSince_ = Clock::System().TickMs();

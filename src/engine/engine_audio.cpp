@@ -112,16 +112,6 @@ void tEngineAudio::StopImpl() {
     if (hub_) hub_->Stop();
 }
 
-uint32_t tEngineAudio::CountLiveChannel(bool add) {
-    return WithHub([&](tSpeechEnh&) {
-        if (add)
-            ++liveChannels_;
-        else if (liveChannels_ > 0)
-            --liveChannels_;
-        return ZEL_OK;
-    });
-}
-
 uint32_t tEngineAudio::SetLogLevel(uint32_t level) {
     return WithHub([&](tSpeechEnh& c) { return Answer(c.SetLogLevel(level)); });
 }

@@ -20,8 +20,6 @@ public:
     explicit tEngineAudio(tMediaEngine& engine);
     ~tEngineAudio() override;
 
-    // Channels tell when their sound begins and ends to count: not while muted or on hold.
-    uint32_t CountLiveChannel(bool add);
     uint32_t SetLogLevel(uint32_t level);
     uint32_t SetSampleTrace(bool on);
     tiExtendedIO* GetExtendedIO();  // null while closed
@@ -90,6 +88,5 @@ private:
 
     std::unique_ptr<tSpeechEnh> hub_;
     bool micClosed_ = false;
-    uint32_t liveChannels_ = 0;
     tStreamPump pump_;
 };

@@ -67,6 +67,8 @@ public:
     virtual void Release() = 0;
     virtual bool GetParams(tExtendedIOChannelParams& params) = 0;
     virtual bool SetParams(const tExtendedIOChannelParams& params) = 0;
+    // Whether somebody at the other end may hear what is read here; at first nobody does.
+    virtual void SetLive(bool live) = 0;
     // Samples delivered, 0 when there are none.
     virtual size_t Read(std::span<int16_t> out) = 0;
     virtual void Clear() = 0;           // drops the samples that wait

@@ -91,14 +91,19 @@ TEST_F(SpeechEnhTest, ACallOpensTheDevicesAndItsEndClosesThem) {
     EXPECT_FALSE(audio.IsMicrophoneOpen());
 }
 
-// A channel keeps its reader as long as it exists. The last one to go closes the microphone.
+// A channel keeps its reader as long as it exists, but only recorders go on after a call.
 TEST_F(SpeechEnhTest, TheMicrophoneClosesWithTheLastReader) {
+    tiExtendedIO& mixer = audio.GetExtendedIO();
+    mixer.RegisterInputChannel(kChannelInput, {});
     EXPECT_TRUE(audio.Start());
-    tExtendedInput* const input = audio.GetExtendedIO().RegisterInputChannel(kChannelInput, {});
+    tExtendedInput* const recorder = mixer.RegisterInputChannel(kRecorderInput, {});
     EXPECT_TRUE(audio.Stop());
-    EXPECT_TRUE(audio.IsRunning());
-    input->Release();
-    EXPECT_TRUE(Eventually([&] { return !audio.IsMicrophoneOpen(); }));
+    EXPECT_TRUE(audio.IsMicrophoneOpen());
+    recorder->Release();
+    EXPECT_TRUE(Eventually([&] { return !audio.IsRunning(); }));
+    EXPECT_FALSE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(audio.Start());
+    EXPECT_TRUE(audio.Stop());
     EXPECT_FALSE(audio.IsRunning());
 }
 

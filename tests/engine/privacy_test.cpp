@@ -151,3 +151,37 @@ TEST_F(Privacy, AConferenceConnectsItsMembersUntilItIsSplit) {
     }
     expect(true);
 }
+
+TEST_F(Privacy, ARecordingHoldsOnlyWhatItsCallMayHear) {
+    WireEnd first, second;
+    SetGroup(first.channel, 5, false);
+    ASSERT_EQ(first.Start(), 0u);
+    ASSERT_EQ(second.Start(), 0u);
+    Recording call(ZEL_TARGET_CHANNEL, first.channel, true);
+    Recording group(ZEL_TARGET_GROUP, 5, true);
+    Recording own(ZEL_TARGET_OWN, 0, true);
+    const auto expect = [&](bool heard, const char* when) {
+        for (Recording* recording : {&call, &group, &own}) recording->Restart();
+        for (Recording* recording : {&call, &group, &own}) {
+            const double level = ToneLevel(recording->Take(), kOwnVoice, 16000);
+            if (!heard && recording != &own) {
+                EXPECT_EQ(level, 0) << when;
+            } else if (kKeepsUp) {
+                EXPECT_GT(level, 500) << when;
+            }
+        }
+    };
+    expect(true, "while he listens");
+    ZelaudioSetHold(first.channel, 1);
+    expect(false, "on hold");
+    ZelaudioSetHold(first.channel, 0);
+    ZelaudioSetMute(first.channel, 1);
+    expect(false, "muted");
+    ZelaudioSetMute(first.channel, 0);
+    TakeMicrophoneAway(first.channel, true);
+    expect(false, "with music in place of the microphone");
+    TakeMicrophoneAway(first.channel, false);
+    expect(true, "when he listens again");
+    ZelaudioStopChannel(first.channel);
+    expect(false, "when he has hung up");
+}

@@ -33,6 +33,13 @@ bool tExtendedInputImpl::SetParams(const tExtendedIOChannelParams& params) {
     return !(changed & tExtendedIOChannelParams::kRate) || SetMicRate(owner_.MicRate());
 }
 
+void tExtendedInputImpl::SetLive(bool live) {
+    const tLockGuard mixer(owner_.MixerLock());
+    const tLockGuard audio(owner_.AudioLock());
+    live_ = live;
+    owner_.UpdateRecorders();
+}
+
 bool tExtendedInputImpl::SetMicRate(uint32_t micRate) {
     if (hasRates_ && fromMic_.InputRate() == micRate && fromMic_.OutputRate() == params_.rateCode) {
         return true;
@@ -64,7 +71,7 @@ void tExtendedInputImpl::SetMixing(bool on) {
 void tExtendedInputImpl::FeedMic(std::span<const float> samples) {
     constexpr size_t kPiece = 160;
     if (!hasRates_) return;
-    micGain_.SetMute(params_.muteMic);
+    micGain_.SetMute(!owner_.HearsMicrophone(*this));
     micGain_.SetGain(params_.gain);
     while (!samples.empty()) {
         const std::span<const float> in = samples.first(std::min(samples.size(), kPiece));

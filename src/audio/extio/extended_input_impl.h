@@ -20,6 +20,7 @@ public:
     void Release() override;
     bool GetParams(tExtendedIOChannelParams& params) override;
     bool SetParams(const tExtendedIOChannelParams& params) override;
+    void SetLive(bool live) override;
     size_t Read(std::span<int16_t> out) override { return ReadSamples(out, nullptr); }
     void Clear() override;
     Event& GetReadEvent() override { return readEvent_; }
@@ -52,6 +53,7 @@ private:
     const uint32_t type_;
     tExtendedIOChannelParams params_;
     Event readEvent_{Event::Reset::Manual};
+    bool live_ = false;
     uint32_t specialMutes_ = 0;  // players that keep the microphone away from this reader
     bool mixing_ = false;
     bool hasRates_ = false;

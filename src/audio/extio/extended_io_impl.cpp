@@ -123,7 +123,8 @@ void tExtendedIOImpl::DeleteInput(tExtendedInputImpl& input) {
     if (input.mixing_) microphone_.SetMixActive(false);
     removed = std::move(*found);
     inputs_.erase(found);
-    if (IsEmpty()) host_.OnLastEndpointGone();
+    UpdateRecorders();
+    if (!IsRead()) host_.OnLastEndpointGone();
 }
 
 void tExtendedIOImpl::DeleteOutput(tExtendedOutput& output) {
@@ -206,8 +207,12 @@ void tExtendedIOImpl::Cleanup() {
     }
 }
 
+bool tExtendedIOImpl::IsRead() const {
+    return std::ranges::any_of(inputs_, [](auto& in) { return in->live_ || IsTapping(*in); });
+}
+
 bool tExtendedIOImpl::IsEmpty() const {
-    return inputs_.empty() &&
+    return !IsRead() &&
            std::ranges::none_of(outputs_, [](auto& output) { return output->inGraph_; });
 }
 
@@ -216,7 +221,22 @@ bool tExtendedIOImpl::HasEndpoints() {
     return !IsEmpty();
 }
 
+bool tExtendedIOImpl::HasReaders() {
+    const tLockGuard mixer(mixerLock_);
+    return IsRead();
+}
+
 // ---- who hears whom
+
+bool tExtendedIOImpl::HearsMicrophone(const tExtendedInputImpl& input) const {
+    if (input.params_.muteMic || input.specialMutes_) return false;
+    if (!IsTapping(input) || input.type_ == kRecorderInput) return true;
+    // What is said to others, or to nobody, doesn't belong into the recording of a call.
+    return std::ranges::any_of(inputs_, [&](auto& other) {
+        return !IsTapping(*other) && other->live_ && other->params_.gain != 0 &&
+               Addresses(input.type_, input.params_, other->params_) && HearsMicrophone(*other);
+    });
+}
 
 // The gain at which the sink hears the source; none when it doesn't.
 std::optional<float> tExtendedIOImpl::LinkGain(const tiMixSource& source,
@@ -231,8 +251,7 @@ std::optional<float> tExtendedIOImpl::LinkGain(const tiMixSource& source,
     }
     const auto& input = static_cast<const tExtendedInputImpl&>(sink);
     if (fromMicrophone) {
-        const bool muted = input.params_.muteMic || input.specialMutes_;
-        return muted ? std::nullopt : std::optional(input.params_.gain);
+        return HearsMicrophone(input) ? std::optional(input.params_.gain) : std::nullopt;
     }
     return LinkGain(static_cast<const tExtendedOutput&>(source), input);
 }
@@ -288,6 +307,14 @@ void tExtendedIOImpl::UpdateSinkLinks(tExtendedInputImpl& input, bool regain) {
         if (output->inGraph_) UpdateLink(*output, input, regain);
     }
     UpdateMixActivity(input);
+    if (!IsTapping(input)) UpdateRecorders();
+}
+
+// What recorders hear of the microphone depends on who else hears it.
+void tExtendedIOImpl::UpdateRecorders() {
+    for (auto& input : inputs_) {
+        if (IsTapping(*input) && UpdateLink(microphone_, *input, false)) UpdateMixActivity(*input);
+    }
 }
 
 // The microphone alone takes the short way, without the mixer.

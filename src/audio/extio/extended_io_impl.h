@@ -39,7 +39,8 @@ public:
                                          const tExtendedIOChannelParams& params) override;
     bool GetParams(tExtendedIOParams& params) override;
     bool SetParams(const tExtendedIOParams& params) override;
-    bool HasEndpoints();
+    bool HasEndpoints();  // that need the devices: not the inputs of channels that don't run
+    bool HasReaders();    // the same, of inputs alone
     void Cleanup();  // ends what its owners have left
 
     // For the devices' side.
@@ -64,6 +65,8 @@ public:
     void DeleteOutput(tExtendedOutput& output);
     void OnInputChanged(tExtendedInputImpl& input, uint32_t changed);
     void OnOutputChanged(tExtendedOutput& output, uint32_t changed);
+    void UpdateRecorders();
+    bool HearsMicrophone(const tExtendedInputImpl& input) const;
     void OnOutputStopped() { outputsStopped_ = true; }
     void PullForChannels(bool* speech);  // under the processing lock alone
     bool HasInputData() const { return host_.HasInputData(); }
@@ -89,6 +92,7 @@ private:
     void RecountSpecialOutputs(tExtendedInputImpl& input);
     void TakeOut(tExtendedOutput& output);
     void CleanupStoppedOutputs();
+    bool IsRead() const;
     bool IsEmpty() const;
 
     tLog& log_;
