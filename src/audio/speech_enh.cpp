@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/cached_file.h"
 #include "base/rate_codes.h"
@@ -89,7 +90,7 @@ bool tSpeechEnh::StartAudio(CaptureMode microphone) {
     started_ = false;
     path_.SetListening(false);
     if (wanted_) {
-        captureMode_ = CaptureMode::Optional;
+        captureMode_ = CaptureMode::None;
         StartThread();
     }
     return false;
@@ -103,6 +104,7 @@ bool tSpeechEnh::Stop() {
     if (mixer_.HasEndpoints()) {
         // The last one to go ends the audio, see tPlaybackMap.
         path_.SetBypass(true);
+        if (playback_.HasSpecialOutputs()) CloseForPlayers();
         return true;
     }
     return InternalStop();
@@ -174,14 +176,19 @@ void tSpeechEnh::StopThread() {
 
 void tSpeechEnh::RunForPlayback() {
     const tLockGuard control(controlLock_);
-    if (!thread_.IsRunning()) {
-        // Players need no microphone.
-        if (!started_ && captureMode_ == CaptureMode::Required)
-            captureMode_ = CaptureMode::Optional;
-        Restart();
-    }
+    if (!started_) CloseForPlayers();
+    if (!thread_.IsRunning()) Restart();
     // During a call the echo of what is played has to go.
     if (!started_) path_.SetBypass(true);
+}
+
+// Players need no microphone, and nobody is to wonder why it is open. Recorders keep it from the
+// last call on.
+void tSpeechEnh::CloseForPlayers() {
+    if (!thread_.IsRunning())
+        captureMode_ = CaptureMode::None;
+    else if (!mixer_.HasReaders())
+        MicClose();
 }
 
 void tSpeechEnh::StopAfterPlayback() {
@@ -208,10 +215,12 @@ void tSpeechEnh::StopMeasuring() {
         started_ = false;
         path_.SetListening(false);
         // Idle channels keep their endpoints, but only players need the devices.
-        if (playback_.HasSpecialOutputs())
+        if (playback_.HasSpecialOutputs()) {
             path_.SetBypass(true);
-        else
+            MicClose();
+        } else {
             InternalStop();
+        }
     }
     SetMicGain(micGainBefore_);
     SetSpeakerGain(speakerGainBefore_);
@@ -472,7 +481,7 @@ bool tSpeechEnh::MicOpen() {
     const tLockGuard state(stateLock_);
     log_.SetError(0);
     if (devices_.IsCaptureOpen()) return true;
-    captureMode_ = CaptureMode::Optional;
+    const CaptureMode before = std::exchange(captureMode_, CaptureMode::Optional);
     if (!thread_.IsRunning()) return true;
     thread_.Stop();
     devices_.OpenMicrophone();
@@ -482,6 +491,7 @@ bool tSpeechEnh::MicOpen() {
     boost_.Apply();
     thread_.Start();
     path_.SyncGains();
+    if (!opened) captureMode_ = before;  // else it would open when nobody expects it any more
     log_.SetError(opened ? 0 : kDeviceFailed);
     return opened;
 }

@@ -131,6 +131,7 @@ private:
     bool StartAudio(CaptureMode microphone);
     bool Restart();
     bool InternalStop();
+    void CloseForPlayers();
     int32_t StartThread() { return StartThread(captureMode_); }
     int32_t StartThread(CaptureMode microphone);
     void StopThread();

@@ -104,7 +104,6 @@ void tEngineAudio::CloseImpl() {
 uint32_t tEngineAudio::StartImpl() {
     if (!hub_) return ZEL_NO_ENGINE;
     if (!hub_->Start(micClosed_ ? CaptureMode::None : CaptureMode::Required)) return ZEL_NO_AUDIO;
-    micClosed_ = !hub_->IsMicrophoneOpen();
     return ZEL_OK;
 }
 
@@ -212,10 +211,7 @@ uint32_t tEngineAudio::GetAudioParams(tAudioParams& params) {
                      ZEL_AUDIO_MIC_GAIN | ZEL_AUDIO_RECORDING_LINE | ZEL_AUDIO_MIC_BOOST);
         if (asked & ZEL_AUDIO_SPEAKER_MUTE) params.speaker_mute = system.GetSpeakerMute();
         if (asked & ZEL_AUDIO_SPEAKER_GAIN) params.speaker_gain = system.GetSpeakerGain();
-        if (asked & ZEL_AUDIO_MIC_MUTE) {
-            if (hub_->IsRunning()) micClosed_ = !system.IsMicrophoneOpen();
-            params.mic_mute = micClosed_;
-        }
+        if (asked & ZEL_AUDIO_MIC_MUTE) params.mic_mute = micClosed_;
         if (asked & ZEL_AUDIO_MIC_GAIN) params.mic_gain = system.GetMicGain();
         if (asked & ZEL_AUDIO_RECORDING_LINE) params.recording_line = system.GetRecordingLine();
         if (asked & ZEL_AUDIO_STEREO_MIX) {
@@ -285,9 +281,9 @@ uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
     });
 }
 
-// While no call runs the wish is kept for the next start.
+// While no call runs the wish is kept for the next start, whoever else has the devices.
 bool tEngineAudio::SetMicClosed(bool closed) {
-    if (hub_->IsRunning()) {
+    if (IsStarted()) {
         tSpeechEnh& system = *hub_;
         if (closed)
             system.MicClose();

@@ -107,6 +107,40 @@ TEST_F(SpeechEnhTest, TheMicrophoneClosesWithTheLastReader) {
     EXPECT_FALSE(audio.IsRunning());
 }
 
+TEST_F(SpeechEnhTest, NoPlayerOpensTheMicrophoneOrKeepsIt) {
+    std::atomic<bool> records{false};
+    backend->SetMicrophone([&](std::span<int16_t>) { records = true; });
+    const auto hears = [&](uint32_t ms = 5000) {
+        records = false;
+        return Eventually([&] { return records.load(); }, ms);
+    };
+    tiExtendedIO& mixer = audio.GetExtendedIO();
+    EXPECT_TRUE(audio.Start(CaptureMode::None));
+    EXPECT_TRUE(audio.MicOpen());
+    EXPECT_TRUE(hears());
+    EXPECT_TRUE(audio.Stop());
+
+    tiExtendedOutput* const output = mixer.RegisterOutputChannel(kPlayerOutput, {}, player);
+    EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
+    EXPECT_FALSE(hears(100)) << "although a call had it unmuted before";
+    EXPECT_TRUE(audio.Start());
+    tExtendedInput* const recorder = mixer.RegisterInputChannel(kRecorderInput, {});
+    EXPECT_TRUE(hears());
+    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(hears()) << "while it is recorded";
+    recorder->Release();
+    EXPECT_TRUE(Eventually([&] { return !audio.IsMicrophoneOpen(); }));
+    EXPECT_FALSE(hears(100));
+    EXPECT_TRUE(audio.Start());
+    EXPECT_TRUE(hears());
+    EXPECT_TRUE(audio.Stop());
+    EXPECT_FALSE(hears(100)) << "the call ends, the tone goes on";
+    loudest = 0;
+    EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
+    output->DeleteOutput();
+    backend->SetMicrophone(nullptr);
+}
+
 TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
     tiExtendedOutput* const output =
         audio.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);

@@ -185,3 +185,32 @@ TEST_F(Privacy, ARecordingHoldsOnlyWhatItsCallMayHear) {
     ZelaudioStopChannel(first.channel);
     expect(false, "when he has hung up");
 }
+
+TEST_F(Privacy, AMutedMicrophoneStaysMutedWhateverElsePlays) {
+    ASSERT_EQ(ZelaudioSetMicMute(1), 0u);
+    const std::string tone = sound_.Folder() / "tone.wav";
+    WriteWave(tone, Tone(400, 16000, 1), 16000);
+    tZelPlayer player{};
+    player.mask = ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE | ZEL_PLAYER_LOOP;
+    player.source = ZEL_STREAM_WAVE_FILE;
+    player.file_name = tone.c_str();
+    player.loop = 1;
+    uint32_t id = 0;
+    ASSERT_EQ(ZelStreamPlayerStartEx(&id, &player), 0u);
+    EXPECT_TRUE(WaitFor([&] { return ToneLevel(sound_.LastSecond(), 400, 48000) > 100; }));
+    uint8_t muted = 0;
+    EXPECT_EQ(ZelaudioGetMicMute(&muted), 0u);
+    EXPECT_EQ(muted, 1);
+    WireEnd end;
+    ASSERT_EQ(end.Start(), 0u);
+    Sleep(200);
+    EXPECT_EQ(ZelaudioGetMicMute(&muted), 0u);
+    EXPECT_EQ(muted, 1);
+    uint16_t level = 0;
+    EXPECT_EQ(ZelaudioGetMicLevel(&level), 0u);
+    EXPECT_EQ(level, 0);
+    EXPECT_TRUE(end.TakeSent().empty());
+    ASSERT_EQ(ZelStreamPlayerStop(id), 0u);
+    ASSERT_EQ(ZelaudioSetMicMute(0), 0u);
+    EXPECT_TRUE(WaitFor([&] { return ZelaudioGetMicLevel(&level) == 0 && level > 1000; }));
+}

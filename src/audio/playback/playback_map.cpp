@@ -122,7 +122,7 @@ void tPlaybackMap::ThreadProc() {
         RemoveEnded();
         const bool wanted = specialOutputs_ > 0;
         const bool idle = lastEndpointGone_.exchange(false);
-        if (wanted && !playing) audio_.RunForPlayback();
+        if (wanted && (!playing || idle)) audio_.RunForPlayback();
         stopWaits = !wanted && (playing || idle || stopWaits);
         playing = wanted;
 
