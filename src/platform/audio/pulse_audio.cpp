@@ -12,6 +12,7 @@ namespace {
 
 constexpr pa_usec_t kPatience = 2'000'000;
 constexpr pa_usec_t kRetryInterval = 500'000;
+constexpr pa_usec_t kSettling = 200'000;
 constexpr size_t kLongestName = 255;
 
 std::string Property(const pa_proplist* properties, const char* name) {
@@ -220,6 +221,7 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     device.info.nativeRate = info.sample_spec.rate;
     const std::string card = Property(info.proplist, "alsa.card");
     if (!card.empty()) device.info.card = "hw:" + card;
+    device.channels = info.channel_map;
     device.levels = info.volume;
     device.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
     device.mute = info.mute;
@@ -266,7 +268,7 @@ void PulseAudio::TakeLists() {
         if (IsBeingSet({before.info.id})) {
             now->volume = before.volume;
             now->mute = before.mute;
-            askAgain_ = true;
+            RequestFor({before.info.id}).hasIgnored = true;
         }
         if (now->volume == before.volume && now->mute == before.mute) continue;
         Tell([&](AudioEvents& events) { events.VolumeChanged({before.info.id}); });
@@ -287,7 +289,10 @@ void PulseAudio::AskForSession(uint32_t streamIndex) {
 
 void PulseAudio::TakeSession(const pa_sink_input_info& info) {
     const bool isOld = IsBeingSet({});
-    if (isOld) RequestFor({}).ignoredStream = info.index;
+    if (isOld) {
+        RequestFor({}).hasIgnored = true;
+        RequestFor({}).ignoredStream = info.index;
+    }
     const Session before = session_;
     if (!isOld || !before.hasVolume) {
         session_.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
@@ -317,12 +322,17 @@ std::unique_ptr<PcmStream> PulseAudio::Open(Dir direction, const std::string& id
     if (!loop_ || id.empty() || rate < 8000 || rate > 48000) return nullptr;
     const PulseLock lock(loop_);
     if (!context_ || pa_context_get_state(context_) != PA_CONTEXT_READY) return nullptr;
+    if (!Find(direction, id)) return nullptr;  // a server may take another one
     if (direction == Dir::Capture) {
         auto stream = std::make_unique<PulseCaptureStream>(*this, id, rate);
         return stream->WaitUntilReady() ? std::move(stream) : nullptr;
     }
     auto stream = std::make_unique<PulseRenderStream>(*this, id, rate);
     if (!stream->WaitUntilReady()) return nullptr;
+    playing_.push_back(stream.get());
+    // Some servers forget what a stream was made with. It is still silent.
+    if (session_.hasVolume) ChangeVolume({}, session_.volume);
+    if (session_.hasMute) SendSessionMute();
     if (!session_.IsKnown()) {
         AskForSession(stream->Index());
         WaitUntil([this] { return session_.IsKnown() || !context_; });
@@ -330,11 +340,17 @@ std::unique_ptr<PcmStream> PulseAudio::Open(Dir direction, const std::string& id
     return stream;
 }
 
-PulseAudio::Device* PulseAudio::FindCapture(const std::string& id) {
-    for (Device& device : lists_.Of(Dir::Capture).devices) {
+PulseAudio::Device* PulseAudio::Find(Dir direction, const std::string& id) {
+    for (Device& device : lists_.Of(direction).devices) {
         if (device.info.id == id) return &device;
     }
     return nullptr;
+}
+
+pa_channel_map PulseAudio::FindChannels(const std::string& captureId) {
+    if (const Device* const device = FindCapture(captureId)) return device->channels;
+    pa_channel_map one;
+    return *pa_channel_map_init_mono(&one);
 }
 
 bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& mute) {
@@ -364,12 +380,16 @@ bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
         if (!device) return false;
         before = std::exchange(device->volume, volume);
     }
+    ChangeVolume(target, volume);
+    if (before != volume) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
+    return true;
+}
+
+void PulseAudio::ChangeVolume(const VolumeTarget& target, uint16_t volume) {
     VolumeRequest& request = RequestFor(target);
     request.volume = volume;
     request.changed = true;
     if (request.underway == 0) SendVolume(request);
-    if (before != volume) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
-    return true;
 }
 
 PulseAudio::VolumeRequest& PulseAudio::RequestFor(const VolumeTarget& target) {
@@ -381,7 +401,8 @@ PulseAudio::VolumeRequest& PulseAudio::RequestFor(const VolumeTarget& target) {
 
 bool PulseAudio::IsBeingSet(const VolumeTarget& target) const {
     return std::ranges::any_of(volumeRequests_, [&](const VolumeRequest& request) {
-        return request.underway > 0 && request.target.captureId == target.captureId;
+        return (request.underway > 0 || request.settling) &&
+               request.target.captureId == target.captureId;
     });
 }
 
@@ -412,8 +433,26 @@ void PulseAudio::OnVolumeSet(pa_context*, int, void* context) {
     VolumeRequest& request = *static_cast<VolumeRequest*>(context);
     if (--request.underway > 0) return;
     if (request.changed) return request.pulse.SendVolume(request);
-    const uint32_t ignored = std::exchange(request.ignoredStream, PA_INVALID_INDEX);
-    if (ignored != PA_INVALID_INDEX) request.pulse.AskForSession(ignored);
+    request.Settle();
+}
+
+void PulseAudio::VolumeRequest::Settle() {
+    StopSettling();
+    const auto end = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* context) {
+        VolumeRequest& self = *static_cast<VolumeRequest*>(context);
+        self.StopSettling();
+        if (self.underway > 0 || !std::exchange(self.hasIgnored, false)) return;
+        if (self.target.captureId.empty())
+            self.pulse.AskForSession(self.ignoredStream);
+        else
+            self.pulse.AskForLists();
+    };
+    settling = pa_context_rttime_new(pulse.context_, pa_rtclock_now() + kSettling, end, this);
+}
+
+void PulseAudio::VolumeRequest::StopSettling() {
+    if (!settling) return;
+    pa_threaded_mainloop_get_api(pulse.loop_)->time_free(std::exchange(settling, nullptr));
 }
 
 bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
@@ -423,11 +462,7 @@ bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
     if (target.captureId.empty()) {
         before = std::exchange(session_.mute, mute);
         session_.hasMute = true;
-        VolumeRequest& request = RequestFor(target);
-        ForEachPlaying([&](uint32_t index) {
-            return request.Count(
-                pa_context_set_sink_input_mute(context_, index, mute, OnVolumeSet, &request));
-        });
+        SendSessionMute();
     } else {
         Device* const device = FindCapture(target.captureId);
         if (!device) return false;
@@ -438,6 +473,14 @@ bool PulseAudio::SetMute(const VolumeTarget& target, bool mute) {
     }
     if (before != mute) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
     return true;
+}
+
+void PulseAudio::SendSessionMute() {
+    VolumeRequest& request = RequestFor({});
+    ForEachPlaying([&](uint32_t index) {
+        return request.Count(
+            pa_context_set_sink_input_mute(context_, index, session_.mute, OnVolumeSet, &request));
+    });
 }
 
 // A stream of a lost connection has no index: its old one may be somebody else's by now.

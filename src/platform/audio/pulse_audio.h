@@ -37,7 +37,8 @@ private:
 
     struct Device {
         AudioDevice info;
-        pa_cvolume levels{};  // the balance of its channels
+        pa_channel_map channels{};
+        pa_cvolume levels{};  // their balance
         uint16_t volume = 65535;
         bool mute = false;
     };
@@ -67,11 +68,16 @@ private:
         PulseAudio& pulse;
         const VolumeTarget target;
         uint16_t volume = 0;
-        uint32_t underway = 0;                      // operations
-        bool changed = false;                       // since they were sent
-        uint32_t ignoredStream = PA_INVALID_INDEX;  // see IsBeingSet
+        uint32_t underway = 0;              // operations
+        bool changed = false;               // since they were sent
+        pa_time_event* settling = nullptr;  // some servers say that it's done a little too early
+        bool hasIgnored = false;            // see IsBeingSet
+        uint32_t ignoredStream = PA_INVALID_INDEX;
 
+        ~VolumeRequest() { StopSettling(); }
         pa_operation* Count(pa_operation* operation);
+        void Settle();
+        void StopSettling();
     };
 
     // On the main loop's thread, or under its lock.
@@ -85,12 +91,17 @@ private:
     void TakeSession(const pa_sink_input_info& info);
     void RetryLater();
     VolumeRequest& RequestFor(const VolumeTarget& target);
-    // Whatever the server says of it meanwhile may be older than what was set: it is asked again.
+    // Whatever the server says of it meanwhile may be older than what was set: it is asked again
+    // afterwards.
     bool IsBeingSet(const VolumeTarget& target) const;
+    void ChangeVolume(const VolumeTarget& target, uint16_t volume);
     void SendVolume(VolumeRequest& request);
+    void SendSessionMute();
     static void OnVolumeSet(pa_context*, int success, void* request);
     void ForEachPlaying(const std::function<pa_operation*(uint32_t)>& what);
-    Device* FindCapture(const std::string& id);
+    Device* Find(Dir direction, const std::string& id);
+    Device* FindCapture(const std::string& id) { return Find(Dir::Capture, id); }
+    pa_channel_map FindChannels(const std::string& captureId);
     void Tell(const std::function<void(AudioEvents&)>& what);
     bool WaitUntil(const std::function<bool()>& condition);
 

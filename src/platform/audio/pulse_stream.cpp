@@ -12,9 +12,10 @@ constexpr uint64_t kReportedLatencyMicros = 20'000;
 
 }  // namespace
 
-PulseStream::PulseStream(PulseAudio& owner, uint32_t rate) : owner_(owner), rate_(rate) {
-    const pa_sample_spec format{PA_SAMPLE_S16NE, rate, 1};
-    stream_ = pa_stream_new(owner.context_, "Voice", &format, nullptr);
+PulseStream::PulseStream(PulseAudio& owner, uint32_t rate, const pa_channel_map* channels)
+    : owner_(owner), rate_(rate) {
+    const pa_sample_spec format{PA_SAMPLE_S16NE, rate, channels ? channels->channels : uint8_t{1}};
+    stream_ = pa_stream_new(owner.context_, "Voice", &format, channels);
     if (!stream_) return;
     pa_stream_set_state_callback(
         stream_,
@@ -26,8 +27,7 @@ PulseStream::PulseStream(PulseAudio& owner, uint32_t rate) : owner_(owner), rate
         stream_,
         [](pa_stream* stream, void* context) {
             auto* const self = static_cast<PulseStream*>(context);
-            self->deviceBefore_ =
-                std::exchange(self->device_, pa_stream_get_device_index(stream));
+            self->deviceBefore_ = std::exchange(self->device_, pa_stream_get_device_index(stream));
         },
         this);
 }
@@ -111,7 +111,7 @@ uint64_t PulseStream::LatencySamples() const {
 }
 
 PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& device, uint32_t rate)
-    : PulseStream(owner, rate) {
+    : PulseStream(owner, rate, nullptr) {
     if (!stream_) return;
     pa_stream_set_write_callback(
         stream_,
@@ -130,7 +130,6 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
     if (session.hasMute) flags |= session.mute ? PA_STREAM_START_MUTED : PA_STREAM_START_UNMUTED;
     pa_stream_connect_playback(stream_, device.c_str(), &buffer, pa_stream_flags_t(flags),
                                session.hasVolume ? &volume : nullptr, nullptr);
-    owner.playing_.push_back(this);
 }
 
 PulseRenderStream::~PulseRenderStream() {
@@ -234,15 +233,20 @@ uint32_t PulseRenderStream::ExcessLatencyMs() {
     return uint32_t((reported_ - heard_) * 1000 / rate_);
 }
 
+// Servers mix channels down in different ways, some too loud: it is done here.
 PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate)
-    : PulseStream(owner, rate), device_(device) {
+    : PulseCaptureStream(owner, device, rate, owner.FindChannels(device)) {}
+
+PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate,
+                                       const pa_channel_map& channels)
+    : PulseStream(owner, rate, &channels), device_(device), mix_(channels.channels) {
     if (!stream_) return;
     pa_stream_set_read_callback(
         stream_,
         [](pa_stream*, size_t, void* self) { static_cast<PulseCaptureStream*>(self)->Read(); },
         this);
     const uint32_t any = uint32_t(-1);
-    const pa_buffer_attr buffer{any, any, any, any, rate / 100 * 2};
+    const pa_buffer_attr buffer{any, any, any, any, rate / 100 * 2 * mix_.Channels()};
     const int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY |
                       PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
     const std::string& source = owner.monitor_.empty() ? device : owner.monitor_;
@@ -264,23 +268,23 @@ void PulseCaptureStream::Read() {
     const void* data = nullptr;
     size_t bytes = 0;
     while (pa_stream_peek(stream_, &data, &bytes) >= 0 && bytes > 0) {
-        Put(static_cast<const int16_t*>(data), bytes / 2);
+        Put(static_cast<const int16_t*>(data), bytes / 2 / mix_.Channels());
         pa_stream_drop(stream_);
     }
 }
 
 // Null data is a hole in what was recorded. What finds no block is lost, and not counted.
-void PulseCaptureStream::Put(const int16_t* data, size_t count) {
-    while (PcmBlock* const block = count ? blocks_.First() : nullptr) {
-        const size_t part = std::min<size_t>(count, block->samples - filled_);
+void PulseCaptureStream::Put(const int16_t* data, size_t frames) {
+    while (PcmBlock* const block = frames ? blocks_.First() : nullptr) {
+        const size_t part = std::min<size_t>(frames, block->samples - filled_);
         int16_t* const out = block->data + filled_;
         if (data) {
-            std::copy_n(data, part, out);
-            data += part;
+            mix_.Mix(data, {out, part});
+            data += part * mix_.Channels();
         } else {
             std::fill_n(out, part, 0);
         }
-        count -= part;
+        frames -= part;
         taken_ += part;
         filled_ += part;
         if (filled_ == block->samples) blocks_.FinishFirst(std::exchange(filled_, 0));

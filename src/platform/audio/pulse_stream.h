@@ -6,6 +6,7 @@
 #include <span>
 
 #include "platform/audio/audio.h"
+#include "platform/audio/mono_mix.h"
 #include "platform/audio/pcm_block_queue.h"
 
 class PulseAudio;
@@ -29,7 +30,7 @@ public:
     uint32_t Index() const { return IsGone() ? PA_INVALID_INDEX : pa_stream_get_index(stream_); }
 
 protected:
-    PulseStream(PulseAudio& owner, uint32_t rate);
+    PulseStream(PulseAudio& owner, uint32_t rate, const pa_channel_map* channels);
 
     // By the destructors of the last class. Afterwards no callback runs.
     void Close();
@@ -103,10 +104,14 @@ private:
     uint64_t Reached() override { return taken_ + LatencySamples(); }
     void ReturnBlocks() override;
 
+    PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate,
+                       const pa_channel_map& channels);
+
     void Read();
-    void Put(const int16_t* data, size_t count);
+    void Put(const int16_t* data, size_t frames);
 
     const std::string device_;
+    MonoMix mix_;
     uint32_t filled_ = 0;
     uint64_t taken_ = 0;
 };
