@@ -11,7 +11,7 @@
 
 #include "audiodev/audio_interface.h"
 #include "platform/audio/pulse_audio.h"
-#include "support/pulse_daemon.h"
+#include "support/sound_server.h"
 
 namespace {
 
@@ -90,10 +90,11 @@ private:
     std::vector<std::thread> threads_;
 };
 
-struct PulseDevices : testing::Test {
+// On each sound server.
+struct PulseDevices : testing::TestWithParam<const char*> {
     void SetUp() override {
-        if (!PulseDaemon::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
-        server.emplace();
+        if (!SoundServer::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
+        server.emplace(GetParam());
     }
     void ListenWithoutABreak(AudioInterface& devices, uint32_t seconds) {
         int resyncs = 0;
@@ -132,12 +133,12 @@ struct PulseDevices : testing::Test {
         }
         return resyncs;
     }
-    std::optional<PulseDaemon> server;
+    std::optional<SoundServer> server;
     Engine engine;
 };
 
 // ZEL_PULSE_SECONDS makes it longer.
-TEST_F(PulseDevices, PlayAndRecordWithoutABreak) {
+TEST_P(PulseDevices, PlayAndRecordWithoutABreak) {
     const char* const wanted = getenv("ZEL_PULSE_SECONDS");
     const uint32_t seconds = wanted ? uint32_t(std::atoi(wanted)) : 4;
     PulseAudio audio;
@@ -164,7 +165,7 @@ TEST_F(PulseDevices, PlayAndRecordWithoutABreak) {
     GTEST_SKIP() << "the machine is too busy to tell";
 }
 
-TEST_F(PulseDevices, FollowANewDefaultAndOutliveAVanishedDevice) {
+TEST_P(PulseDevices, FollowANewDefaultAndOutliveAVanishedDevice) {
     const std::string module =
         server->Control("load-module module-null-sink sink_name=short_lived norewinds=1");
     server->Control("set-default-sink short_lived");
@@ -199,5 +200,8 @@ TEST_F(PulseDevices, FollowANewDefaultAndOutliveAVanishedDevice) {
     ASSERT_TRUE(start());
     EXPECT_TRUE(isPlayedBy("ci_spk2"));
 }
+
+INSTANTIATE_TEST_SUITE_P(On, PulseDevices, testing::Values("pulse", "pipewire"),
+                         [](const auto& info) { return info.param; });
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 #include "engine/client_kit.h"
 #include "engine/wire.h"
-#include "support/pulse_daemon.h"
+#include "support/sound_server.h"
 
 namespace {
 
@@ -175,8 +175,8 @@ TEST(MicrophoneSearch, FindsTheVirtualMicrophone) {
 }
 
 TEST(MicrophoneSearch, FindsTheOneThatHearsSomethingOnPulseAudio) {
-    if (!PulseDaemon::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
-    PulseDaemon server;
+    if (!SoundServer::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
+    SoundServer server;
     server.Control("load-module module-null-source source_name=deaf");
     server.Control("load-module module-sine-source source_name=singer frequency=440");
     ASSERT_EQ(ZelInit(), 0u);

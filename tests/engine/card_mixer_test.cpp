@@ -9,14 +9,14 @@
 #include "engine/client_kit.h"
 #include "engine/wire.h"
 #include "support/fake_cards.h"
-#include "support/pulse_daemon.h"
+#include "support/sound_server.h"
 
 namespace {
 
 class CardMixerOfTheEngine : public testing::Test {
 protected:
     void SetUp() override {
-        if (!PulseDaemon::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
+        if (!SoundServer::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
     }
     void Start(const std::string& card) {
         server_.emplace();
@@ -43,7 +43,7 @@ protected:
     int Get(const char* control) { return user_->Get(*user_->Find(control)).value_or(-1); }
 
     const FakeCards cards_;
-    std::optional<PulseDaemon> server_;
+    std::optional<SoundServer> server_;
     std::unique_ptr<CardMixer> user_;
 };
 

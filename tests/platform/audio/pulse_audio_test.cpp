@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "platform/audio/pulse_support.h"
-#include "support/pulse_daemon.h"
+#include "support/sound_server.h"
 
 namespace {
 
@@ -28,17 +28,18 @@ struct Events : AudioEvents {
     std::atomic<int> lists{0}, defaults{0}, session{0}, inputs{0};
 };
 
-struct Pulse : testing::Test {
+// On each sound server.
+struct Pulse : testing::TestWithParam<const char*> {
     void SetUp() override {
-        if (!PulseDaemon::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
-        server.emplace();
+        if (!SoundServer::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
+        server.emplace(GetParam());
     }
     static std::vector<std::string> Names(AudioBackend& audio, Dir direction) {
         std::vector<std::string> names;
         for (const AudioDevice& device : audio.Devices(direction)) names.push_back(device.name);
         return names;
     }
-    std::optional<PulseDaemon> server;
+    std::optional<SoundServer> server;
 };
 
 TEST(PulseVolume, EachLevelSurvivesTheServersScale) {
@@ -49,7 +50,7 @@ TEST(PulseVolume, EachLevelSurvivesTheServersScale) {
     EXPECT_EQ(FromPulseVolume(PA_VOLUME_MAX), 65535) << "the user may amplify";
 }
 
-TEST_F(Pulse, ListsDevicesAndFollowsThem) {
+TEST_P(Pulse, ListsDevicesAndFollowsThem) {
     PulseAudio audio;
     Events events;
     audio.Subscribe(events);
@@ -60,8 +61,8 @@ TEST_F(Pulse, ListsDevicesAndFollowsThem) {
     EXPECT_EQ(audio.DefaultId(Dir::Capture), "ci_mic");
 
     const std::string module = server->Control(
-        R"(load-module module-null-sink sink_name=twin "sink_properties=\"device.description='CI\ Speaker' )"
-        R"(device.bus=usb device.vendor.id=046d device.product.id=0a44\"")");
+        R"(load-module module-null-sink sink_name=twin "sink_properties='device.description=\"CI Speaker\" )"
+        R"(device.bus=usb device.vendor.id=046d device.product.id=0a44'")");
     EXPECT_TRUE(Soon([&] { return audio.Devices(Dir::Render).size() == 4; }));
     EXPECT_EQ(audio.Devices(Dir::Render).back().name, "CI Speaker (2)");
     EXPECT_EQ(audio.Devices(Dir::Render).back().path, "\\\\?\\usb#vid_046d&pid_0a44#twin");
@@ -76,7 +77,7 @@ TEST_F(Pulse, ListsDevicesAndFollowsThem) {
     audio.Unsubscribe(events);
 }
 
-TEST_F(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
+TEST_P(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
     PulseAudio audio;
     const auto plugIn = [&](const std::string& name) {
         return server->Control("load-module module-null-sink sink_name=" + name +
@@ -99,10 +100,9 @@ TEST_F(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
     first = plugIn("twin1");
     EXPECT_TRUE(has({"Twin (2)", "Twin"}));
     EXPECT_FALSE(one->HasKeptDevice()) << "even if the sound goes on elsewhere";
-
 }
 
-TEST_F(Pulse, MovesOnlyItsOwnVolume) {
+TEST_P(Pulse, MovesOnlyItsOwnVolume) {
     PulseAudio audio;
     Events events;
     audio.Subscribe(events);
@@ -150,7 +150,7 @@ TEST_F(Pulse, MovesOnlyItsOwnVolume) {
     audio.Unsubscribe(events);
 }
 
-TEST_F(Pulse, ASliderThatIsMovedFastHoldsNobodyUp) {
+TEST_P(Pulse, ASliderThatIsMovedFastHoldsNobodyUp) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     ASSERT_TRUE(speaker);
@@ -165,7 +165,7 @@ TEST_F(Pulse, ASliderThatIsMovedFastHoldsNobodyUp) {
     }));
 }
 
-TEST_F(Pulse, AVolumeStaysWhereItWasSet) {
+TEST_P(Pulse, AVolumeStaysWhereItWasSet) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     ASSERT_TRUE(speaker);
@@ -186,7 +186,7 @@ TEST_F(Pulse, AVolumeStaysWhereItWasSet) {
     EXPECT_EQ(back, 0) << "an old answer of the server";
 }
 
-TEST_F(Pulse, SeesTheUsersMuteWhileTheClientSetsTheSameVolumeAgain) {
+TEST_P(Pulse, SeesTheUsersMuteWhileTheClientSetsTheSameVolumeAgain) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     ASSERT_TRUE(speaker);
@@ -210,8 +210,8 @@ TEST_F(Pulse, SeesTheUsersMuteWhileTheClientSetsTheSameVolumeAgain) {
     }
 }
 
-TEST_F(Pulse, WhoSetsOnlyTheMuteKeepsTheVolumeThatTheServerRemembers) {
-    server->Control("load-module module-stream-restore");
+TEST_P(Pulse, WhoSetsOnlyTheMuteKeepsTheVolumeThatTheServerRemembers) {
+    if (GetParam() == std::string("pulse")) server->Control("load-module module-stream-restore");
     uint16_t volume = 0;
     bool mute = false;
     for (const bool isFirst : {true, false}) {
@@ -229,7 +229,7 @@ TEST_F(Pulse, WhoSetsOnlyTheMuteKeepsTheVolumeThatTheServerRemembers) {
     }
 }
 
-TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
+TEST_P(Pulse, GivesBlocksBackWhenTheyWereHeard) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 16000);
     ASSERT_TRUE(speaker);
@@ -255,7 +255,7 @@ TEST_F(Pulse, GivesBlocksBackWhenTheyWereHeard) {
     EXPECT_TRUE(block.done);
 }
 
-TEST_F(Pulse, RecordsASpeakerInsteadOfTheMicrophone) {
+TEST_P(Pulse, RecordsASpeakerInsteadOfTheMicrophone) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     const auto microphone = audio.Open(Dir::Capture, "ci_mic", 48000);
@@ -283,7 +283,7 @@ TEST_F(Pulse, RecordsASpeakerInsteadOfTheMicrophone) {
     EXPECT_TRUE(hears(0));
 }
 
-TEST_F(Pulse, SurvivesTheServer) {
+TEST_P(Pulse, SurvivesTheServer) {
     PulseAudio audio;
     auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     auto microphone = audio.Open(Dir::Capture, "ci_mic", 48000);
@@ -303,5 +303,8 @@ TEST_F(Pulse, SurvivesTheServer) {
     EXPECT_FALSE(speaker->Position(position)) << "a lost stream stays lost";
     EXPECT_TRUE(audio.Open(Dir::Render, "ci_spk", 48000));
 }
+
+INSTANTIATE_TEST_SUITE_P(On, Pulse, testing::Values("pulse", "pipewire"),
+                         [](const auto& info) { return info.param; });
 
 }  // namespace

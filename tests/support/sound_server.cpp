@@ -1,4 +1,4 @@
-#include "support/pulse_daemon.h"
+#include "support/sound_server.h"
 
 #include <poll.h>
 #include <signal.h>
@@ -11,39 +11,40 @@
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
-const std::string kScript =
-    std::filesystem::path(__FILE__).parent_path().parent_path().parent_path() /
-    "script/start-pulse";
+const std::string kScripts =
+    std::filesystem::path(__FILE__).parent_path().parent_path().parent_path() / "script/start-";
 
 }  // namespace
 
-bool PulseDaemon::IsWanted() {
+bool SoundServer::IsWanted() {
     return getenv("PULSE_SERVER") != nullptr;
 }
 
-PulseDaemon::PulseDaemon() : before_(getenv("PULSE_SERVER")) {
+SoundServer::SoundServer(std::string kind, std::string arguments)
+    : kind_(std::move(kind)), arguments_(std::move(arguments)), before_(getenv("PULSE_SERVER")) {
     char name[] = "/tmp/pulse_XXXXXX";
     folder_ = mkdtemp(name);
     setenv("PULSE_SERVER", ("unix:" + folder_ + "/native").c_str(), 1);
     Start();
 }
 
-PulseDaemon::~PulseDaemon() {
+SoundServer::~SoundServer() {
     Kill();
     setenv("PULSE_SERVER", before_.c_str(), 1);
     std::error_code ignored;
     std::filesystem::remove_all(folder_, ignored);
 }
 
-void PulseDaemon::Start() {
-    if (std::system((kScript + " " + folder_).c_str()) != 0)
-        throw std::runtime_error("no PulseAudio");
+void SoundServer::Start() {
+    const std::string command = kScripts + kind_ + " " + folder_ + " " + arguments_;
+    if (std::system(command.c_str()) != 0) throw std::runtime_error("no sound server");
 }
 
-void PulseDaemon::Kill() {
+void SoundServer::Kill() {
     pid_t pid = 0;
     std::ifstream(folder_ + "/pid") >> pid;
     std::filesystem::remove(folder_ + "/pid");
@@ -55,7 +56,7 @@ void PulseDaemon::Kill() {
     close(process);
 }
 
-std::string PulseDaemon::Control(const std::string& command) const {
+std::string SoundServer::Control(const std::string& command) const {
     std::string output;
     FILE* const pipe = popen(("pactl " + command).c_str(), "r");
     std::array<char, 4096> part;
