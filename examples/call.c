@@ -164,6 +164,7 @@ static void start_caller(uint32_t channel) {
     start.transport.to.udp.remote_host = options.host;
     start.transport.to.udp.remote_port = options.port;
     start.transport.to.udp.local_port = local_port;
+    start.keep_alive = 15; /* routers forget who is muted */
     check(ZelaudioStartChannel(channel, &start), "Starting the call");
 }
 
@@ -176,6 +177,7 @@ static void start_listener(uint32_t channel, const char* host, uint16_t port) {
     start.transport.to.udp.remote_host = host;
     start.transport.to.udp.remote_port = port;
     start.transport.to.udp.local_port = local_port;
+    start.keep_alive = 15; /* routers forget who is muted */
     check(ZelaudioStartChannel(channel, &start), "Starting to listen");
 }
 

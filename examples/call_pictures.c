@@ -122,6 +122,7 @@ uint32_t start_pictures(uint32_t voice, const char* host, uint16_t remote_port,
     start.transport.to.udp.remote_host = host;
     start.transport.to.udp.remote_port = remote_port;
     start.transport.to.udp.local_port = local_port;
+    start.keep_alive = 15; /* routers forget who is muted */
     start.audio_channel = voice;
     start.retransmit_window = 1000; /* what we keep for the other end to ask for again */
     start.retransmit_delay = 500;   /* how long a picture may wait for what we ask for */

@@ -146,6 +146,7 @@ int main(int count, char** arguments) {
     check(ZelaudioCreateChannel(&sound), "Creating the channel for sound");
     memset(&audio, 0, sizeof audio);
     audio.transport = connect_to(arguments[2], remote_port, local_port);
+    audio.keep_alive = 15; /* routers forget who is muted */
     check(ZelaudioStartChannel(sound, &audio), "Starting the sound");
 
     check(ZelVideoCreateChannel(&pictures), "Creating the channel for pictures");
@@ -155,6 +156,7 @@ int main(int count, char** arguments) {
     }
     memset(&video, 0, sizeof video);
     video.transport = connect_to(arguments[2], remote_port + 2, local_port + 2);
+    video.keep_alive = 15;
     video.audio_channel = sound;
     video.retransmit_delay = 500; /* lost packets are asked for, and wait for, so long */
     video.retransmit_window = 1000;

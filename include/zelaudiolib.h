@@ -471,7 +471,9 @@ typedef struct tZelAudioStart {
     uint8_t no_rate_feedback; /* take no part in adapting the rate */
     uint8_t no_rtcp;
     uint8_t rate_feedback_in_rtcp; /* else in RTP packets */
-    uint32_t keep_alive;           /* seconds between packets while nothing is sent; 0 none */
+    uint32_t keep_alive;           /* seconds between packets while nothing is sent; 0 none. Routers
+                                    * forget a way that was silent for 30 s, and nobody is heard any
+                                    * more: 15 keeps it open for who is muted */
     tZelCipherCallback encrypt;
     tZelCipherCallback decrypt;
     void* cipher_context;
@@ -492,10 +494,16 @@ typedef struct tZelVideoStart {
     uint8_t exclusive;          /* this channel alone controls the camera; 1 when another one does,
                                  * or without a destination */
     uint32_t retransmit_delay;  /* longest wait for a packet sent again, ms, at most 2000; 0: lost
-                                 * packets aren't asked for. 500 suits most lines */
+                                 * packets aren't asked for. It must be more than the round trip:
+                                 * 500 suits most lines, 1000 one by satellite */
     uint32_t retransmit_window; /* how long sent packets are kept to be sent again, ms, at most 3000;
                                  * 0: not at all. Both need RTCP */
 } tZelVideoStart;
+
+/* When the network changes during a call (Wi-Fi, cable, a VPN, a router with new ports), the client
+ * has nothing to do, unless it named a `local_host` that is gone: the channel sends from the address
+ * that leads to the other end, and follows a participant who goes on from another one. A gap of
+ * about a second remains. Other makers' ends may need to be told the new address. */
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
  * After a failure the channel can be started again. Video needs an open camera (else 18), unless the
@@ -1489,7 +1497,7 @@ typedef struct tZelBandwidthInfo {
 ZEL_API uint32_t ZelVideoGetBandwidthInfo(uint32_t channel, tZelBandwidthInfo* info);
 ZEL_API uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* info);
 
-/* Takes one RTP payload of an encoded picture. Answers 1 when it goes out. One of more than 1400
+/* Takes one RTP payload of an encoded picture. Answers 1 when it goes out. One of more than 1200
  * bytes doesn't: receivers see it as lost. */
 typedef uint32_t (*tZelVideoPacketFunction)(void* cookie, const uint8_t* payload, uint32_t size,
                                             uint8_t marker);

@@ -21,7 +21,7 @@ using Clock = std::chrono::steady_clock;
 constexpr int kWidth = 640, kHeight = 480, kFilm = 24;
 constexpr uint32_t kRate = 25, kBitRate = 1'000'000;
 constexpr int kSeconds = 5;
-constexpr uint32_t kPayloadType = 100, kPayload = 1400;
+constexpr uint32_t kPayloadType = 100, kPayload = 1200;
 
 double ProcessorMs(clockid_t whose) {
     timespec time{};

@@ -27,6 +27,11 @@ enum CodecType : uint32_t {
 
 enum class CodecKind : uint32_t { Ars = 1, Fec = 2, Audio = 3, Video = 4, Application = 5 };
 constexpr CodecKind GetCodecKind(uint32_t codecType) { return CodecKind{codecType >> 16}; }
+// Numbered together. Reports, parity packets and the client's own are numbered apart.
+constexpr bool IsMedia(uint32_t codecType) {
+    const CodecKind kind = GetCodecKind(codecType);
+    return kind == CodecKind::Audio || kind == CodecKind::Video;
+}
 
 // For logs: `fallback` for an id without a name, "CT_INVALID" when that is null.
 const char* GetCodecTypeName(uint32_t codecType, const char* fallback = nullptr);

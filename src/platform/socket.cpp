@@ -182,6 +182,16 @@ bool GetSocketAddress(tSocket socket, tSockAddr& address) {
     return getsockname(socket, address.Get(), &address.length) == 0;
 }
 
+bool GetRouteSource(const tSockAddr& remote, tSockAddr& source) {
+    tSocket probe = kNoSocket;
+    if (!CreateUdpSocket(probe, remote.Family())) return false;
+    // Sends nothing: it only chooses the way.
+    const bool found =
+        connect(probe, remote.Get(), remote.length) == 0 && GetSocketAddress(probe, source);
+    CloseSocket(probe);
+    return found;
+}
+
 bool GetSendBufferSize(tSocket socket, int& size) {
     return GetOption(socket, SO_SNDBUF, size);
 }

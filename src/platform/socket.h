@@ -47,6 +47,8 @@ bool CreateUdpSocket(tSocket& socket, int family);
 bool CloseSocket(tSocket& socket);  // true when there was none
 bool BindSocket(tSocket socket, const tSockAddr& address);
 bool GetSocketAddress(tSocket socket, tSockAddr& address);
+// From which address packets to `remote` leave now, when their socket is bound to none.
+bool GetRouteSource(const tSockAddr& remote, tSockAddr& source);
 
 bool GetSendBufferSize(tSocket socket, int& size);
 bool SetSendBufferSize(tSocket socket, int size);

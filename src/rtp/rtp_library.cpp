@@ -302,6 +302,19 @@ RTP_Error RTP_MultiSessionDeletePeer(RTP_MultiSession& session, uint32_t peer) {
     return session.peers.erase(peer) != 0 ? RTP_Error::Ok : RTP_Error::InvalidArgument;
 }
 
+void RTP_MultiSessionMovePeer(RTP_Channel& channel, uint32_t peer, const RTP_Address& rtp,
+                              const RTP_Address& rtcp) {
+    RTP_Link* const link = RTP_FindLink(channel, peer);
+    if (link == nullptr) return;
+    link->rtp.Fix(rtp);
+    link->rtcp = {rtcp, true, false};
+    // A link that falls silent begins again with these.
+    RTP_PeerParams& params = channel.session->peers.at(peer)->params;
+    params.flags |= RTP_PeerParams::kRtpAddress | RTP_PeerParams::kRtcpAddress;
+    params.rtpAddress = rtp;
+    params.rtcpAddress = rtcp;
+}
+
 RTP_Error RTP_MultiSessionPack(RTP_Channel& channel, RTP_Packet& packet, uint32_t now) {
     if (packet.source == 0) return RTP_Error::InvalidArgument;
     channel.now = now;

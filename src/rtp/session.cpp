@@ -115,6 +115,7 @@ void tSession::Reset() {
 
 void tSession::RemoveAllPeers() {
     while (!peers_.empty()) RemovePeer(peers_.begin());
+    lostSsrc_ = 0;
     ClearHistory();
 }
 
@@ -159,7 +160,7 @@ uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
 
     peer.ssrc = source.ssrc;
     peer.lastActivity = clock_.TickMs();
-    if (source.fromRtp) NotePeerAddress(peer, source.address);
+    if (source.fromRtp) NotePeerAddress(peer, source.address, peer.lastActivity);
     if (!source.cname.empty()) UpdatePeerText(peer, {SdesType::Cname, source.cname, {}});
     const uint32_t id = peer.id;
     peersBySsrc_.emplace(source.ssrc, id);
@@ -187,14 +188,7 @@ void tSession::DeliverSourceEvents() {
 }
 
 bool tSession::CountsInStatistics(const RTP_Packet& packet) {
-    switch (packet.codecType) {
-        case CT_NONE:
-        case TAV_STAT:
-        case TAV_FEC:
-            return false;
-        default:
-            return packet.codecType < CT_APPLICATION || packet.codecType > CT_APPLICATION + 0xFF;
-    }
+    return IsMedia(packet.codecType);
 }
 
 void tSession::SetListener(tiSessionListener* listener) {

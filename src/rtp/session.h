@@ -17,6 +17,7 @@
 #include "platform/lock.h"
 #include "rtp/rtp_library.h"
 #include "rtp/session_services.h"
+#include "rtp/source_track.h"
 #include "zelaudiolib.h"
 
 class tTransport;
@@ -181,8 +182,8 @@ private:
         uint32_t lastActivity = 0;
         uint32_t mask = ZEL_INFO_SSRC;  // what is known of it, but for the mixer
         uint32_t mixer = 0;             // through which alone it is heard; read it with MixerOf
-        uint32_t address = 0;
-        uint16_t port = 0;
+        tSourceTrack track;
+        bool moved = false;              // it was followed to another address
         bool silent = false;             // its alarm was raised
         std::vector<std::string> texts;  // empty until the first item arrives
 
@@ -246,7 +247,11 @@ private:
     // Empty when the cipher refuses; the bytes as they are without a cipher.
     std::span<uint8_t> RunCipher(CipherCall call, std::span<uint8_t> input,
                                  std::vector<uint8_t>& room, size_t roomSize);
-    void NotePeerAddress(Peer& peer, const RTP_Address& sender);
+    void NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now);
+    void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
+    bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,
+                  uint32_t now);
+    void RedirectTo(const tSourceTrack& track, const RTP_Address& rtp, const RTP_Address& rtcp);
     void NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now);
     void Dispatch(RTP_Packet& packet);
     void HandleRtcp(const RTCP_Packet& record, uint32_t now);
@@ -313,6 +318,10 @@ private:
     std::map<uint32_t, Peer> peers_;
     std::map<uint32_t, uint32_t> peersBySsrc_;
     std::vector<SourceEvent> sourceEvents_;
+    // Who was last removed for his silence, of those where we send to: he may come back from
+    // elsewhere.
+    uint32_t lostSsrc_ = 0;
+    tSourceTrack lostTrack_;
 
     uint32_t reportStepTick_;
     uint32_t timeoutStepTick_;

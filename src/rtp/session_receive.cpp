@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/big_endian.h"
 #include "base/owed_calls.h"
 #include "rtp/app_check_code.h"
 #include "rtp/session.h"
@@ -8,6 +9,11 @@
 namespace {
 
 constexpr uint32_t kMaxPayload = 8000;
+
+RTP_Address NextPort(RTP_Address address) {
+    ++address.port;
+    return address;
+}
 
 }  // namespace
 
@@ -28,6 +34,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
     if (data.empty()) return false;
 
     const uint32_t now = clock_.TickMs();
+    FollowSource(sender, data, now);
     RTP_Packet packet;
     packet.buffer = data.data();
     packet.packetSize = static_cast<uint32_t>(data.size());
@@ -42,7 +49,8 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
     Peer* const peer = FindPeer(packet.source);
     if (peer == nullptr) return false;
     OnActivity(*peer, now);
-    NotePeerAddress(*peer, sender);
+    NotePeerAddress(*peer, sender, now);
+    if (IsMedia(packet.codecType)) peer->track.OnMedia(packet.sequence, now);
     NoteMixing(*peer, packet, now);
     DumpRtp(inputDump_, data, packet.codecType, now);
 
@@ -59,12 +67,56 @@ void tSession::OnActivity(Peer& peer, uint32_t now) {
     if (notifier_) notifier_->PostChannelEvent(ZEL_EVENT_HEARD_AGAIN, channelId_, peer.id);
 }
 
-void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender) {
+void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now) {
     // The client's record has no room for an IPv6 address.
     peer.mask |= sender.kind == RTP_Address::kIPv6 ? ZEL_INFO_PORT
                                                    : ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
-    peer.address = sender.ipv4;
-    peer.port = sender.port;
+    peer.track.OnPacket(sender, now);
+}
+
+// A source that goes on from another address is heard from there, and what went to the old one
+// follows it.
+void tSession::FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet,
+                            uint32_t now) {
+    if (packet.size() < RTP_Packet::kHeaderSize) return;
+    const uint32_t ssrc = ReadBig32(&packet[8]);
+    const RTP_Address rtcp = NextPort(sender);
+    const auto known = peersBySsrc_.find(ssrc);
+    Peer* const peer = known == peersBySsrc_.end() ? nullptr : FindPeer(known->second);
+    if (peer && HasMoved(peer->track, sender, packet, now)) {
+        RedirectTo(peer->track, sender, rtcp);
+        peer->moved = true;
+        tLockGuard library(libraryLock_);
+        RTP_MultiSessionMovePeer(*channel_, peer->id, sender, rtcp);
+    } else if (ssrc == lostSsrc_ && HasMoved(lostTrack_, sender, packet, now)) {
+        RedirectTo(lostTrack_, sender, rtcp);
+        if (peer) peer->moved = true;
+        lostSsrc_ = 0;
+    }
+}
+
+bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
+                        std::span<const uint8_t> packet, uint32_t now) {
+    constexpr uint32_t kSilentMs = 1000;
+    const RTP_Address& home = track.Home();
+    if (home == sender) return false;
+    // While anybody speaks from there, the way from there is open.
+    for (const auto& [id, peer] : peers_) {
+        if (peer.track.Home() == home && peer.track.WasHeardSince(kSilentMs, now)) return false;
+    }
+    const uint16_t sequence = ReadBig16(&packet[2]);
+    // Who is muted only sends keep-alives. Of an encrypted call anybody could repeat one.
+    if (cipher_ == nullptr && packet.size() == RTP_Packet::kHeaderSize &&
+        track.IsNewest(sequence)) {
+        return true;
+    }
+    return IsMedia(peerMap_[packet[1] & 127].codecType) &&
+           track.GoesOn(sender, sequence, now);
+}
+
+void tSession::RedirectTo(const tSourceTrack& track, const RTP_Address& rtp,
+                          const RTP_Address& rtcp) {
+    if (transport_ && transport_->SendsTo(track.Home())) transport_->Redirect(rtp, rtcp);
 }
 
 void tSession::NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now) {
@@ -116,6 +168,9 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     if (!Library("RTCP_MultiSessionUnpack",
                  [&] { return RTCP_MultiSessionUnpack(*channel_, data, records, sender, now); })) {
         return false;
+    }
+    if (const Peer* const peer = FindPeer(records[0].sender); peer && peer->moved) {
+        RedirectTo(peer->track, peer->track.Home(), sender);
     }
     DumpRtcp(data);
     for (const RTCP_Packet& record : records) HandleRtcp(record, now);

@@ -209,8 +209,8 @@ uint32_t tSession::GetPeerInfo(uint32_t peer, tZelSdesInfo& info) {
     info.mask &= known & kPeerMask;
     if (info.mask & ZEL_INFO_SSRC) info.ssrc = found->ssrc;
     if (info.mask & ZEL_INFO_MIXER) info.mixer = mixer;
-    if (info.mask & ZEL_INFO_ADDRESS) info.address = found->address;
-    if (info.mask & ZEL_INFO_PORT) info.port = found->port;
+    if (info.mask & ZEL_INFO_ADDRESS) info.address = found->track.Home().ipv4;
+    if (info.mask & ZEL_INFO_PORT) info.port = found->track.Home().port;
     for (size_t i = 0; i < kTexts.size(); ++i) {
         if (info.mask & MaskOf(i)) CopyText(info, i, found->texts[i]);
     }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "rtp/session.h"
+#include "rtp/transport.h"
 
 namespace {
 
@@ -145,6 +146,10 @@ bool tSession::RemoveSilentPeers(uint32_t now) {
         if (now - peer->second.lastActivity < peerTimeoutMs_) continue;
         if (++removed > kMostRemoved) return false;
         log_.Print(kLogWarnings, "Peer Removed by Timeout|id:%08X", peer->first);
+        if (transport_ && transport_->SendsTo(peer->second.track.Home())) {
+            lostSsrc_ = peer->second.ssrc;
+            lostTrack_ = peer->second.track;
+        }
         RemovePeer(peer);
     }
     return true;

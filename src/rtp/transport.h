@@ -77,6 +77,11 @@ public:
 
     virtual uint32_t SetTOS(uint32_t tos) = 0;  // ZEL_INCOMPLETE: not on all sockets
 
+    // Where RTP goes, and the way to follow a partner who is somewhere else now. A client's own
+    // transport knows its way itself.
+    virtual bool SendsTo(const RTP_Address&) { return false; }
+    virtual void Redirect(const RTP_Address& /*rtp*/, const RTP_Address& /*rtcp*/) {}
+
     // Calls the client's send callback for what was sent until now, and returns when it has seen
     // all of it. The send thread does this after each pass, and after an application's own send.
     // Hold neither the channel lock nor a later one. Sockets owe nothing.

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr uint32_t kRescanMs = 60'000;
+constexpr uint32_t kRouteCheckMs = 1000;
 constexpr uint32_t kSilentPairMs = 3000;
 constexpr int kWaitMs = 1000;  // the stop event ends it early
 constexpr size_t kLongestDatagram = 8281;
@@ -28,6 +29,16 @@ RTP_Address ToRtpAddress(const tSockAddr& address) {
         std::copy_n(address.V6().sin6_addr.s6_addr, 16, out.ipv6.begin());
     }
     return out;
+}
+
+// What an address doesn't say, such as the interface, stays as it was.
+void SetHost(tSockAddr& address, const RTP_Address& host) {
+    SetPort(address, host.port);
+    if (host.kind == RTP_Address::kIPv6) {
+        std::ranges::copy(host.ipv6, address.V6().sin6_addr.s6_addr);
+    } else {
+        address.V4().sin_addr.s_addr = htonl(host.ipv4);
+    }
 }
 
 // The machine's own addresses, each once.
@@ -142,7 +153,6 @@ bool tUdpTransport::TryFirstSend() {
 }
 
 bool tUdpTransport::PreparePair(Pair& pair) {
-    pair.accepted.fill(clock_.TickMs());
     for (const Kind kind : {kRtp, kRtcp}) {
         const tSocket socket = pair.Socket(kind);
         if (socket == kNoSocket || SetNonBlocking(socket, true)) continue;
@@ -190,7 +200,8 @@ void tUdpTransport::Close() {
     if (pairs_[0].ports.rtp == kNoSocket) return;
     for (Pair& pair : pairs_) ReleasePair(pair);
     pairCount_ = 0;
-    sending_ = {};
+    sending_ = 0;
+    routeSource_.reset();
     LogPrintfSafe(log_, kLogFull, "%s: closed", name_.c_str());
 }
 
@@ -220,33 +231,88 @@ bool tUdpTransport::ApplyTOS(const Pair& pair) {
     return allSet;
 }
 
+bool tUdpTransport::SendsTo(const RTP_Address& address) {
+    const std::lock_guard guard(lock_);
+    return remotes_[kRtp].known && ToRtpAddress(remotes_[kRtp].address) == address;
+}
+
+void tUdpTransport::Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) {
+    const std::lock_guard guard(lock_);
+    if (ToRtpAddress(remotes_[kRtp].address).kind != rtp.kind) return;
+    for (const Kind kind : {kRtp, kRtcp}) {
+        Remote& remote = remotes_[kind];
+        const RTP_Address& to = kind == kRtp ? rtp : rtcp;
+        if (ToRtpAddress(remote.address) == to) continue;
+        SetHost(remote.address, to);
+        remote.text = AddressToString(remote.address);
+        routeSource_.reset();  // another way is no change of the network now
+        LogPrintfSafe(log_, kLogFull, "%s: %s goes to %s from now on", name_.c_str(), NameOf(kind),
+                      remote.text.c_str());
+    }
+}
+
 void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data) {
-    const Remote& remote = remotes_[kind];
-    if (!remote.known) return;
     tSocket socket;
     int error;
+    std::string to;
     {
         // Held while it sends, which never blocks: a pair may be closed at any time.
         const std::lock_guard guard(lock_);
-        socket = pairs_[sending_[kind]].Socket(kind);
+        const Remote& remote = remotes_[kind];
+        if (!remote.known) return;
+        socket = pairs_[sending_].Socket(kind);
         if (socket == kNoSocket || SendTo(socket, data, remote.address)) return;
         error = errno;
+        // The address that it is bound to may be gone.
+        if (sending_ != 0 && SendTo(pairs_[0].Socket(kind), data, remote.address)) {
+            pairs_[std::exchange(sending_, 0)].offRoute = true;
+            return;
+        }
+        to = remote.text;
     }
     LogPrintfSafe(log_, kLogErrors, "%s: %s [%08X] sendto(%s, %zu) failed, error=%d", name_.c_str(),
-                  NameOf(kind), socket, remote.text.c_str(), data.size(), error);
+                  NameOf(kind), socket, to.c_str(), data.size(), error);
     errors_.OnSendError(static_cast<uint32_t>(error));
 }
 
 void tUdpTransport::Receive(Event& stop) {
     tLogScope scope(log_, kLogFull, "%s: ThreadProc", name_.c_str());
     SetThreadPriority(ThreadPriority::AboveNormal);
-    if (!isLocalExplicit_) RescanAdapters();
-    uint32_t scanned = clock_.TickMs();
-    while (WaitAndReceive(stop)) {
-        if (isLocalExplicit_ || clock_.TickMs() - scanned <= kRescanMs) continue;
+    if (!isLocalExplicit_) {
         RescanAdapters();
-        scanned = clock_.TickMs();
+        HasRouteChanged();
     }
+    scanned_ = routeChecked_ = clock_.TickMs();
+    while (WaitAndReceive(stop)) {
+        if (!isLocalExplicit_) FollowNetwork(clock_.TickMs());
+    }
+}
+
+void tUdpTransport::FollowNetwork(uint32_t now) {
+    if (now - routeChecked_ < kRouteCheckMs) return;
+    routeChecked_ = now;
+    if (!HasRouteChanged() && now - scanned_ <= kRescanMs) return;
+    RescanAdapters();
+    scanned_ = now;
+}
+
+// When packets to the other end would leave from another address than until now, those that are
+// bound to the old one get nowhere, as a rule.
+bool tUdpTransport::HasRouteChanged() {
+    const std::lock_guard guard(lock_);
+    tSockAddr source;
+    // Without a network the call waits for the next one.
+    if (!remotes_[kRtp].known || !GetRouteSource(remotes_[kRtp].address, source)) return false;
+    const bool changed = routeSource_ && !SameHost(*routeSource_, source);
+    routeSource_ = source;
+    if (!changed) return false;
+    sending_ = 0;
+    for (Pair& pair : std::span(pairs_).subspan(1)) {
+        pair.offRoute = !SameHost(pair.ports.address, source);
+    }
+    LogPrintfSafe(log_, kLogFull, "%s: the way to %s leads from %s now", name_.c_str(),
+                  remotes_[kRtp].text.c_str(), AddressToString(source).c_str());
+    return true;
 }
 
 // False when the thread is to end.
@@ -290,17 +356,17 @@ void tUdpTransport::ReceiveFromPair(uint32_t index, Kind kind, uint32_t now) {
     const std::span data(buffer.data(), length);
     const RTP_Address sender = ToRtpAddress(from);
     if (kind == kRtp ? owner_.OnRtpPacket(sender, data) : owner_.OnRtcpPacket(sender, data)) {
-        Accepted(index, kind, now);
+        Accepted(index, now);
     }
 }
 
-// What the other end's packets reach is where it knows us: when the sending pair hears nothing, the
-// one that does takes over.
-void tUdpTransport::Accepted(uint32_t index, Kind kind, uint32_t now) {
-    pairs_[index].accepted[kind] = now;
-    if (now - pairs_[sending_[kind]].accepted[kind] <= kSilentPairMs) return;
+// What the other end's packets reach is where it knows us: the first pair with an address that
+// hears something sends from then on, until it falls silent and another one hears the other end.
+void tUdpTransport::Accepted(uint32_t index, uint32_t now) {
     const std::lock_guard guard(lock_);
-    sending_[kind] = index;
+    pairs_[index].accepted = now;
+    const bool isFree = sending_ == 0 || now - pairs_[sending_].accepted > kSilentPairMs;
+    if (isFree && !pairs_[index].offRoute) sending_ = index;
 }
 
 void tUdpTransport::RescanAdapters() {
@@ -334,7 +400,7 @@ void tUdpTransport::KeepPairs(std::span<tSockAddr> addresses, uint32_t& count) {
         ++kept;
     }
     pairCount_ = kept;
-    for (uint32_t& sending : sending_) sending = movedTo[sending];
+    sending_ = movedTo[sending_];
 }
 
 void tUdpTransport::AddPair(const tSockAddr& address) {

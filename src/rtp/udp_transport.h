@@ -10,7 +10,7 @@
 
 // Sockets for each local address: the first pair takes what comes to any of them, and a thread adds
 // one for each address of the machine, so that replies leave from the address that the other end
-// knows.
+// knows. When the network changes under a call, it leaves the choice of the address to the system.
 class tUdpTransport final : public tTransport {
 public:
     tUdpTransport(tiTransportOwner& owner, tiTransportErrorListener& errors, const Clock& clock);
@@ -21,6 +21,8 @@ public:
     uint32_t Open(const tTransportParams& params, tPreUdpTransport* reserved) override;
     void Close() override;
     uint32_t SetTOS(uint32_t tos) override;
+    bool SendsTo(const RTP_Address& address) override;
+    void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override;
 
 private:
     enum Kind { kRtp, kRtcp };
@@ -28,8 +30,9 @@ private:
 
     struct Pair {
         tPortPair ports;
-        bool own = true;                     // else only lent
-        std::array<uint32_t, 2> accepted{};  // tick of the last datagram, by kind
+        bool own = true;        // else only lent
+        bool offRoute = false;  // what it sends no longer gets out
+        uint32_t accepted = 0;  // tick of the last datagram
 
         tSocket Socket(Kind kind) const { return kind == kRtp ? ports.rtp : ports.rtcp; }
     };
@@ -54,8 +57,10 @@ private:
     void Receive(Event& stop);
     bool WaitAndReceive(Event& stop);
     void ReceiveFromPair(uint32_t index, Kind kind, uint32_t now);
-    void Accepted(uint32_t index, Kind kind, uint32_t now);
+    void Accepted(uint32_t index, uint32_t now);
 
+    void FollowNetwork(uint32_t now);
+    bool HasRouteChanged();
     void RescanAdapters();
     void KeepPairs(std::span<tSockAddr> addresses, uint32_t& count);
     void AddPair(const tSockAddr& address);
@@ -70,13 +75,17 @@ private:
 
     tSockAddr local_;
     bool isLocalExplicit_ = true;
-    std::array<Remote, 2> remotes_;  // by kind
 
-    tLock lock_{LockRank::Transport, "transport"};  // the pairs; only the thread changes them
+    tLock lock_{LockRank::Transport, "transport"};
+    std::array<Remote, 2> remotes_;         // by kind
+    std::optional<tSockAddr> routeSource_;  // from where the system sends to them
+    uint32_t routeChecked_ = 0;
+    uint32_t scanned_ = 0;
+    // Only the thread changes the pairs.
     std::array<Pair, kMaxPairs> pairs_;
     uint32_t pairCount_ = 0;
-    std::optional<uint32_t> tos_;        // for pairs to come
-    std::array<uint32_t, 2> sending_{};  // by kind, the pair that sends
+    std::optional<uint32_t> tos_;  // for pairs to come
+    uint32_t sending_ = 0;         // the pair that sends: both kinds, as ends expect one host
 
     tFunctionThread thread_{"zel-udp", LockRank::Channel, [this](Event& stop) { Receive(stop); }};
 };

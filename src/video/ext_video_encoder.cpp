@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t kMaxPayload = 1400;
+constexpr uint32_t kMaxPayload = 1200;  // tunnels carry less than cables do
 
 }  // namespace
 

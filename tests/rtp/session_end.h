@@ -110,6 +110,11 @@ public:
     uint32_t Open(const tTransportParams&, tPreUdpTransport*) override { return 0; }
     void Close() override {}
     uint32_t SetTOS(uint32_t) override { return 0; }
+    bool SendsTo(const RTP_Address& rtp) override { return rtp == destination; }
+    void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override {
+        destination = rtp;
+        rtcpDestination = rtcp;
+    }
 
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtp, uint32_t* media,
                            uint32_t* flags) override {
@@ -128,6 +133,8 @@ public:
 
     tRawPool pool{9000};
     RTP_Address address;
+    RTP_Address destination;
+    RTP_Address rtcpDestination;
     std::vector<Bytes> rtp;
     std::vector<Bytes> rtcp;
     std::vector<Media> media;

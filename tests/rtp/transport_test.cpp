@@ -1,9 +1,11 @@
 #include "rtp/transport.h"
 
 #include <gmock/gmock.h>
+#include <sched.h>
 
 #include <atomic>
 #include <condition_variable>
+#include <cstdlib>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -194,6 +196,45 @@ TEST(UdpTransport, RepliesLeaveFromTheAddressThatIsSpokenTo) {
         from = b.Next().sender.ipv4;
     }
     EXPECT_EQ(from, expected);
+}
+
+// In a network of its own, whose addresses come and go.
+TEST(UdpTransport, GoesOnWhenTheAddressItSendsFromVanishes) {
+    bool hasNetwork = false;
+    std::thread([&] {
+        hasNetwork = unshare(CLONE_NEWNET) == 0 &&
+                     system("ip link set lo up && ip address add 10.0.0.1/32 dev lo && "
+                            "ip address add 10.0.0.2/32 dev lo") == 0;
+        if (!hasNetwork) return;
+        const uint16_t portA = FreePort(), portB = FreePort();
+        Channel a, b;
+        const auto transportA = a.Create(ZEL_TRANSPORT_UDP),
+                   transportB = b.Create(ZEL_TRANSPORT_UDP);
+        tTransportParams params = Udp(portA, portB);
+        params.localHost = nullptr;
+        params.remoteHost = "10.0.0.1";
+        ASSERT_EQ(transportA->Open(params, nullptr), 0u);
+        params = Udp(portB, portA);
+        params.localHost = "10.0.0.1";
+        params.remoteHost = "10.0.0.2";
+        ASSERT_EQ(transportB->Open(params, nullptr), 0u);
+
+        // Its thread may still be opening the socket of the address that is called.
+        uint32_t from = 0;
+        for (int i = 0; i < 500 && from != 0x0A000002; ++i) {
+            transportB->SendRTP(tBytes{1});
+            a.Next();
+            transportA->SendRTP(tBytes{2});
+            from = b.Next().sender.ipv4;
+            if (from != 0x0A000002) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        EXPECT_EQ(from, 0x0A000002u);
+        ASSERT_EQ(system("ip address delete 10.0.0.2/32 dev lo"), 0);
+        transportA->SendRTP(tBytes{3});
+        EXPECT_THAT(b.Next().data, ElementsAre(3));
+        EXPECT_EQ(a.sendErrors, 0);
+    }).join();
+    if (!hasNetwork) GTEST_SKIP() << "no right to a network of its own";
 }
 
 TEST(UdpTransport, UsesReservedPortsAndLeavesThemOpen) {

@@ -13,6 +13,7 @@ constexpr uint32_t kRelaxStep = 20;
 
 void tRetransmission::SetLimit(uint32_t ms) {
     limit_ = std::min(ms, kHighestLimit);
+    tooSlow_ = false;
     hold_ = std::min(hold_, limit_);
 }
 
@@ -23,6 +24,7 @@ uint32_t tRetransmission::Interval() const {
 
 void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t late) {
     if (sinceRequest) {
+        tooSlow_ = false;
         const auto time = static_cast<float>(*sinceRequest);
         if (time >= longestAnswer_) {
             longestAnswer_ = time;

@@ -23,6 +23,9 @@ public:
     // A lost packet came: so long after the last request, if there was one, and so long after
     // the expected arrival of the packet behind it.
     void OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t late);
+    // One came that playing no longer waited for: the round trip is longer than the limit.
+    void OnLateAnswer() { tooSlow_ = limit_ != 0; }
+    bool IsTooSlow() const { return tooSlow_; }
     // To be called in each decode step: without losses the hold goes back.
     void Relax(uint32_t now, bool missing);
     void Restart();  // the stream; what was learned of the line stays by half
@@ -34,6 +37,7 @@ private:
     uint32_t longestWait_ = 0;  // of late
     uint32_t relaxAt_ = 0;
 
+    bool tooSlow_ = false;
     float answerTime_ = 0;  // from request to arrival
     float longestAnswer_ = 0;
     uint32_t longestAnswerAt_ = 0;

@@ -69,6 +69,7 @@ void tVideoRxBuffer::Restart() {
     Clear();
     retransmission_.Restart();
     started_ = playing_ = false;
+    lastHole_ = {};
     farPackets_ = 0;
     ++counters_.restarts;
     restarted_ = true;
@@ -158,7 +159,11 @@ void tVideoRxBuffer::CatchUp() {
 bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {
     const uint16_t sequence = packet->sequence;
     if (Distance(sequence, taken_) <= 0) {
-        if (playing_) return false;
+        if (playing_) {
+            const auto place = static_cast<uint16_t>(sequence - lastHole_.first);
+            if (place < lastHole_.count && !packet->recovered) retransmission_.OnLateAnswer();
+            return false;
+        }
         taken_ = sequence - 1;  // the stream began earlier than its first arrival
     }
     const RTP_Packet* const follower = Follower(sequence);
@@ -223,6 +228,7 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
     if (const uint16_t gap = Gap()) {
         if (WaitForMissing(now, due) || WaitForParity(now, due, plan.margin)) return nullptr;
         counters_.lost += gap;
+        lastHole_ = {static_cast<uint16_t>(taken_ + 1), gap};
         givenUp_ = true;
     }
 
@@ -284,6 +290,7 @@ void tVideoRxBuffer::CollectRequests(std::vector<RTCP_Nack>& requests) {
         const uint16_t first = std::exchange(expected, packet.sequence + 1);
         if (first == packet.sequence || Distance(highest_, first) >= kWindow) continue;
         if (packet.nackTime && now - packet.nackTime < retransmission_.Interval()) continue;
+        if (packet.nackTime == 0 && retransmission_.IsTooSlow()) givenUp_ = true;
         packet.nackTime = std::max(now, 1u);  // 0: never asked for
         AddRequests(requests, first, packet.sequence);
     }

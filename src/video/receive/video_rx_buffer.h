@@ -50,7 +50,8 @@ public:
     // Drops everything; what comes next begins a stream.
     void Restart();
 
-    // Each true once after it happened.
+    // Each true once after it happened. A hole counts as given up from the start when the answers
+    // are known to come too late.
     bool TakeRestarted() { return std::exchange(restarted_, false); }
     bool TakeGivenUp() { return std::exchange(givenUp_, false); }
 
@@ -119,6 +120,12 @@ private:
     uint32_t takenDue_ = 0;
     uint32_t takenArrival_ = 0;
     uint32_t takenTimestamp_ = 0;
+
+    struct Hole {
+        uint16_t first;
+        uint16_t count;
+    };
+    Hole lastHole_{};  // that was given up
 
     std::optional<OldStream> oldStream_;
     bool restarted_ = false;

@@ -12,7 +12,7 @@ namespace {
 using Speed = tVideoCodecParams::Speed;
 using Coded = tiVideoEncoder::Coded;
 
-constexpr int32_t kMaxPayload = 1400;
+constexpr int32_t kMaxPayload = 1200;  // tunnels carry less than cables do
 constexpr int32_t kMinPayload = 300;
 constexpr uint32_t kMaxTimeStepMs = 10'000;
 

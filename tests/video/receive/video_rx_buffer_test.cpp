@@ -123,6 +123,28 @@ TEST(VideoRxBuffer, GivesUpWhatNeverComes) {
     }
 }
 
+TEST(VideoRxBuffer, WantsAKeyPictureAtOnceWhenAnswersComeTooLate) {
+    Buffer b;
+    uint16_t sequence = 1;
+    const auto play = [&](uint16_t count) {
+        for (const int end = sequence + count; sequence < end; ++sequence) {
+            b.Push(sequence);
+            b.Requests();
+            b.Run(20);
+        }
+    };
+    play(10);
+    const uint16_t lost = sequence++;
+    play(30);  // 600 ms there and back
+    EXPECT_TRUE(b.buffer.TakeGivenUp());
+    EXPECT_FALSE(b.Push(lost));
+    play(10);
+    EXPECT_FALSE(b.buffer.TakeGivenUp());
+    ++sequence;
+    play(1);
+    EXPECT_TRUE(b.buffer.TakeGivenUp());
+}
+
 TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
     const auto started = [](Buffer& b) {
         for (const uint16_t sequence : {1001, 1002, 1003, 1004}) b.Push(sequence);
