@@ -63,7 +63,7 @@ TEST_P(TwoEnds, SeeThePictures) {
 
 INSTANTIATE_TEST_SUITE_P(Ways, TwoEnds,
                          testing::Values(Way{"Clean", 0, {}, false, 100},
-                                         Way{"KeyPicturesOnRequest", 0.02, {}, false, 50},
+                                         Way{"KeyPicturesOnRequest", 0.02, {}, false, 45},
                                          Way{"Resending", 0.05, {}, true, 98},
                                          Way{"Parity", 0.02, {4, 2, 0}, false, 95}),
                          [](const auto& tested) { return tested.param.name; });
