@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 
 // Levels of the far end, the microphone and what is left of the echo, all at the time of the output
@@ -37,6 +39,10 @@ public:
     int32_t GetResidualEnergy() const { return residualEnergy_; }
     int GetRoundedResidualEnergy() const;
 
+    // The highest share of the far end's level that the microphone may hear, by what it has heard
+    // so far: 0.5 while nothing is known.
+    float GetMostEcho() const { return mostEcho_; }
+
     int GetNearFloor() const;
     int GetDoubleTalkFloor() const;
     int GetFarFloor() const { return farFloor_ >> 16; }
@@ -46,7 +52,10 @@ private:
     static constexpr int32_t kStartFloor = 250 << 16;
     static constexpr int32_t kHighest = 32767 << 16;
 
+    static constexpr float kUnknownEcho = 0.5f;
+
     void FollowFloors(const tBlockState& state);
+    void BoundEcho();
 
     int far_ = 0;
     int farPeak_ = 0;
@@ -62,6 +71,9 @@ private:
     int32_t residualMinimum_ = kHighest;
     int32_t secondMinimum_ = kHighest;
     int blocks_ = 0;
+
+    std::array<int, 4> farLowest_{};  // of every 8 blocks, the newest first
+    float mostEcho_ = kUnknownEcho;
     int32_t nearFloor_ = kStartFloor;
     int32_t doubleTalkFloor_ = kStartFloor;
     int32_t farFloor_ = kStartFloor;

@@ -132,7 +132,6 @@ TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {
 
 // 10 dB below the echo, which the filter follows badly since the clocks of both ends drift apart.
 TEST(EchoCanceller, AQuietVoiceIsNotCutWhileBothTalk) {
-    constexpr double kFrame = 0.02;
     for (const size_t samplesPerSlip : {20000, 5000}) {  // 50 and 200 ppm
         SCOPED_TRACE(samplesPerSlip);
         const Sound farEnd = MakeSpeech(20, 3000);
@@ -143,14 +142,7 @@ TEST(EchoCanceller, AQuietVoiceIsNotCutWhileBothTalk) {
         }
         const Sound out = Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(20, 20, 2)));
 
-        int spoken = 0;
-        int cut = 0;
-        for (double t = 5; t < 19.9; t += kFrame) {
-            if (Rms(Part(voice, t - 0.006, t - 0.006 + kFrame)) < 100) continue;
-            ++spoken;
-            cut += Compare(voice, out, t, t + kFrame).gain < -12;
-        }
-        EXPECT_LT(cut, 0.1 * spoken);
+        EXPECT_LT(ShareCut(voice, out, 5, 20), 0.08);
         EXPECT_LT(Rms(Part(out, 9, 10)), 100);
     }
 }
@@ -177,6 +169,21 @@ TEST(EchoCanceller, TheRoomMayChangeWhileBothTalk) {
         const Sound out = canceller.Run(farEnd, Sum(Sum(echo, voice), MakeNoise(9, c.noise, 3)));
         EXPECT_LT(Compare(echo, out, 4, 5).gain, c.bothTalk ? 3 : -10);
         EXPECT_LT(Compare(echo, out, 7, 9).gain, -30);
+    }
+}
+
+// Nothing converges without an echo. That alone is no reason to let one direction through at a
+// time.
+TEST(EchoCanceller, WithAHeadsetBothAreHeardFromTheStart) {
+    for (const double noise : {0.0, 20.0}) {
+        for (const double start : {0.0, 2.5, 5.0}) {
+            SCOPED_TRACE(testing::Message() << "noise " << noise << ", start " << start);
+            const Sound voice = MakeSpeech(15, 1500, start + 4.3);
+            const Sound out =
+                Canceller().Run(MakeSpeech(15, 3000, start), Sum(voice, MakeNoise(15, noise, 2)));
+            EXPECT_LT(ShareCut(voice, out, 0, 5), 0.15);
+            EXPECT_LT(ShareCut(voice, out, 0, 15), 0.07);
+        }
     }
 }
 

@@ -31,6 +31,27 @@ inline std::span<const int16_t> Part(const Sound& sound, double from, double to)
     return std::span(sound).subspan(at(from), at(to) - at(from));
 }
 
+// The share of a voice's time in which it is down by more than 12 dB behind the processor.
+inline double ShareCut(const Sound& voice, const Sound& out, double from, double to) {
+    constexpr double kFrame = 0.02;
+    constexpr double kDelay = 0.006;
+    const double usual = Rms(voice);
+    int spoken = 0;
+    int cut = 0;
+    for (double t = from; t + kFrame + kDelay <= to; t += kFrame) {
+        const std::span<const int16_t> before = Part(voice, t, t + kFrame);
+        const std::span<const int16_t> behind = Part(out, t + kDelay, t + kFrame + kDelay);
+        if (Rms(before) < usual * 0.1) continue;
+        double common = 0;
+        for (size_t i = 0; i < before.size() && i < behind.size(); ++i) {
+            common += static_cast<double>(before[i]) * behind[i];
+        }
+        ++spoken;
+        cut += common < 0.25 * std::pow(Rms(before), 2) * static_cast<double>(before.size());
+    }
+    return static_cast<double>(cut) / std::max(spoken, 1);
+}
+
 inline Sound MakeNoise(double seconds, double rms, uint32_t seed) {
     std::mt19937 random(seed);
     std::normal_distribution<double> level(0, rms);
@@ -111,21 +132,27 @@ inline Sound Drift(const Sound& sound, size_t samplesPerSlip) {
     return late;
 }
 
-// What a loudspeaker puts into the microphone of the same room: reflections over 128 ms that fall
-// by 50 dB, behind a slightly curved speaker.
+// What a loudspeaker puts into the microphone of the same room, behind a slightly curved speaker.
 class Room {
 public:
-    // `gain`: the energy of the response, as an amplitude.
+    // `gain`: the energy of the response, as an amplitude. Reflections over 128 ms that fall by
+    // 50 dB.
     explicit Room(uint32_t seed, double gain = 0.5) {
-        std::mt19937 random(seed);
-        std::normal_distribution<double> strength;
-        double power = 0;
-        for (size_t delay = 40; delay < kLength; delay += 1 + random() % 15) {
-            const double fall = std::pow(10, -50.0 / 20 * static_cast<double>(delay) / kLength);
-            reflections_.push_back({delay, static_cast<float>(strength(random) * fall)});
-            power += std::pow(reflections_.back().gain, 2);
-        }
-        for (Reflection& r : reflections_) r.gain *= static_cast<float>(gain / std::sqrt(power));
+        Reflect(seed, kShort, -50.0 / kShort);
+        Scale(0, SIZE_MAX, gain);
+    }
+
+    // `rt60`: seconds in which the sound falls by 60 dB. `late`: what comes after 24 ms, in dB
+    // against what comes before.
+    static Room Reverberant(uint32_t seed, double rt60, double late, double gain = 0.5) {
+        constexpr size_t kLate = kSecond * 24 / 1000;
+        Room room;
+        const double length = rt60 * kSecond;
+        room.Reflect(seed, static_cast<size_t>(length), -60 / length);
+        room.Scale(0, kLate, 1);
+        room.Scale(kLate, SIZE_MAX, std::pow(10, late / 20));
+        room.Scale(0, SIZE_MAX, gain);
+        return room;
     }
 
     Sound Echo(const Sound& played) const {
@@ -149,11 +176,33 @@ public:
     }
 
 private:
-    static constexpr size_t kLength = 2048;
+    static constexpr size_t kShort = 2048;
     struct Reflection {
         size_t delay;
         float gain;
     };
+
+    Room() = default;
+
+    // `slope`: in dB for each sample.
+    void Reflect(uint32_t seed, size_t length, double slope) {
+        std::mt19937 random(seed);
+        std::normal_distribution<double> strength;
+        for (size_t delay = 40; delay < length; delay += 1 + random() % 15) {
+            const double fall = std::pow(10, slope / 20 * static_cast<double>(delay));
+            reflections_.push_back({delay, static_cast<float>(strength(random) * fall)});
+        }
+    }
+
+    // Gives the reflections of these samples so much energy.
+    void Scale(size_t from, size_t to, double gain) {
+        const auto isMeant = [&](const Reflection& r) { return r.delay >= from && r.delay < to; };
+        double power = 0;
+        for (const Reflection& r : reflections_) power += isMeant(r) ? std::pow(r.gain, 2) : 0;
+        for (Reflection& r : reflections_) {
+            if (isMeant(r)) r.gain *= static_cast<float>(gain / std::sqrt(power));
+        }
+    }
 
     std::vector<Reflection> reflections_;
 };
