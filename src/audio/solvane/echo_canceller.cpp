@@ -13,7 +13,7 @@ namespace {
 constexpr int32_t kFullStep = 29490;         // 0.9 in Q15
 constexpr int32_t kStepBesideVoice = 17694;  // 0.54
 constexpr int kMakeUpGain = 19274;           // 1.4 dB behind the noise suppression, Q14
-constexpr float kNoiseFloor = 0.25f;
+constexpr float kNoiseFloor = 0.18f;
 constexpr float kNoiseFloorLowered = 0.125f;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
@@ -324,7 +324,8 @@ void tEchoCanceller::SuppressNoise() {
         .learn = !farWasLoud_,
         // Also between the words of the near voice.
         .echoIsLeft = farWasLoud_ && !(nearTalks && nearVoice_.IsHeard()),
-        .nearTalks = nearTalks};
+        .nearTalks = nearTalks,
+        .nearHeard = nearVoice_.IsHeard()};
     const bool onlyEcho = detectors_.IsSettled() &&
                           levels_.GetResidual() <= levels_.GetNear() / 4 &&
                           !Is(Duplex::HalfByFilter);

@@ -11,6 +11,7 @@ constexpr float kLeastNoiseByEcho = 128;  // hides what the echo filter leaves
 constexpr float kHighestRatio = 32;
 constexpr float kSmoothing = 0.03f;
 constexpr float kVoiceRise = 0.3f;
+constexpr float kClearVoice = 5;  // noise hardly ever swings so far
 constexpr float kLearning = 0.002f;
 constexpr float kLowBinFloor = 0.1f;
 constexpr size_t kLowBins = 4;
@@ -20,9 +21,8 @@ constexpr float kNoiseMargin = 1.5f;
 constexpr int kMinimumBlocks = 500;  // a second, longer than a voice stays on one tone
 constexpr float kMeanToMinimum = 1.5f;
 
-void FollowRatio(float& ratio, float power, float noise, float rise) {
-    const float now = std::max(std::min(power / noise, kHighestRatio) - 1, 0.0f);
-    ratio += (now - ratio) * (now > ratio ? rise : kSmoothing);
+float GetRatio(float power, float noise) {
+    return std::max(std::min(power / noise, kHighestRatio) - 1, 0.0f);
 }
 
 Complex32 Scale(Complex32 x, float ratio, float floor) {
@@ -38,9 +38,11 @@ tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value,
     tRecord& r = records_[bin];
     const auto power = static_cast<float>(slv::Power(slv::Round16(value)));
     const float least = state.echoIsLeft ? kLeastNoiseByEcho : kLeastNoise;
-    FollowRatio(r.fastRatio, power, r.fastPower + least, kSmoothing);
-    FollowRatio(r.slowRatio, power, r.slowPower * kNoiseMargin + least,
-                state.nearTalks ? kVoiceRise : kSmoothing);
+    r.fastRatio += (GetRatio(power, r.fastPower + least) - r.fastRatio) * kSmoothing;
+    const float ratio = GetRatio(power, r.slowPower * kNoiseMargin + least);
+    const bool isVoice = state.nearTalks && (state.nearHeard || ratio > kClearVoice);
+    r.slowRatio +=
+        (ratio - r.slowRatio) * (isVoice && ratio > r.slowRatio ? kVoiceRise : kSmoothing);
     r.peak = std::max(r.peak * 0.9987f, r.fastRatio);
 
     r.fastPower += (power - r.fastPower) * kSmoothing;

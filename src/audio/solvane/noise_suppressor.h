@@ -19,6 +19,7 @@ public:
         bool learn;       // whether the slow estimate may follow the sound
         bool echoIsLeft;  // and no near voice is known that would cover it
         bool nearTalks;   // whose words must not lose their starts
+        bool nearHeard;   // at this moment, and not just noise that swings
     };
 
     tOutput Process(size_t bin, slv::Complex32 value, const tState& state);

@@ -226,6 +226,20 @@ TEST(EchoCanceller, NoiseIsDownWithinTwoSecondsAndAVoiceStays) {
     }
 }
 
+TEST(EchoCanceller, NoiseIsDownInThePausesOfAVoice) {
+    const Sound farEnd = Between(MakeSpeech(12, 3000), 0, 3);
+    const Sound echo = Room(7).Echo(farEnd);
+    const Sound speech = MakeSpeech(12, 1500, 4.3);
+    const Sound voice = Sum(Between(speech, 4, 6), Between(speech, 8, 10));
+    for (const double level : {50.0, 200.0, 500.0}) {
+        for (const Sound& noise : {MakeNoise(12, level, 3), MakeFan(12, level, 3)}) {
+            const Sound out = Canceller().Run(farEnd, Sum(Sum(echo, voice), noise));
+            EXPECT_GT(Reduction(noise, out, 6.3, 8), 13) << level;
+            EXPECT_GT(Reduction(noise, out, 10.3, 12), 13) << level;
+        }
+    }
+}
+
 // A fan that starts during the call.
 TEST(EchoCanceller, NewNoiseIsLearnt) {
     const Sound noise = Sum(MakeNoise(8, 20, 2), Between(MakeFan(8, 700, 3), 3, 8));
