@@ -7,6 +7,8 @@
 // Device layer, sample path and mixer as in a call, over virtual devices on a turned clock.
 class DevicePath : private tiAudioInterfaceSink, private tiMixerHost {
 public:
+    explicit DevicePath(const VirtualAudioSettings& settings = {}) : backend{settings, clock} {}
+
     // Rate codes of the devices.
     bool Open(uint32_t capture, uint32_t playback) {
         mixer.SetMicRate(ZEL_RATE_16000);
@@ -31,7 +33,7 @@ public:
     ManualClock clock;
     tLog log{"device_path.log"};
     tLock audioLock{LockRank::Audio, "audio"};
-    VirtualAudio backend{{}, clock};
+    VirtualAudio backend;
     tExtendedIOImpl mixer{log, audioLock, *this};
     AudioInterface devices{backend, *this, {.log = &log}, clock};
     tSamplePath path{log, audioLock, mixer, devices, clock};

@@ -1,5 +1,6 @@
 #include "platform/audio/audio.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -16,18 +17,32 @@ std::string Variable(const char* name) {
     return value ? value : "";
 }
 
-// "GAIN,MS"; anything else is no echo.
-void ParseEcho(const std::string& text, VirtualAudioSettings& settings) {
+// "FIRST,SECOND"; false for anything else.
+template <class First, class Second>
+bool ParsePair(const std::string& text, First& first, Second& second) {
     const char* const end = text.data() + text.size();
+    const auto a = std::from_chars(text.data(), end, first);
+    if (a.ec != std::errc{} || a.ptr == end || *a.ptr != ',') return false;
+    const auto b = std::from_chars(a.ptr + 1, end, second);
+    return b.ec == std::errc{} && b.ptr == end;
+}
+
+void ParseEcho(const std::string& text, VirtualAudioSettings& settings) {
     float gain = 0;
     uint32_t ms = 0;
-    const auto first = std::from_chars(text.data(), end, gain);
-    if (first.ec != std::errc{} || first.ptr == end || *first.ptr != ',') return;
-    const auto second = std::from_chars(first.ptr + 1, end, ms);
-    if (second.ec != std::errc{} || second.ptr != end) return;
+    if (!ParsePair(text, gain, ms)) return;
     if (ms > VirtualAudioSettings::kMaxEchoMs || !std::isfinite(gain)) return;
     settings.echoGain = gain;
     settings.echoMs = ms;
+}
+
+void ParseClocks(const std::string& text, VirtualAudioSettings& settings) {
+    constexpr int32_t kMost = VirtualAudioSettings::kMostPpm;
+    int32_t microphone = 0;
+    int32_t speaker = 0;
+    if (!ParsePair(text, microphone, speaker)) return;
+    settings.microphonePpm = std::clamp(microphone, -kMost, kMost);
+    settings.speakerPpm = std::clamp(speaker, -kMost, kMost);
 }
 
 // One for the process, so that a new engine goes on in the same files.
@@ -54,6 +69,7 @@ std::shared_ptr<AudioBackend> OpenAudioBackend() {
     settings.microphoneFile = Variable("ZEL_VIRTUAL_MIC");
     settings.speakerFile = Variable("ZEL_VIRTUAL_SPEAKER");
     ParseEcho(echo, settings);
+    ParseClocks(Variable("ZEL_VIRTUAL_CLOCKS"), settings);
     const bool isVirtual = Variable("ZEL_AUDIO") == "virtual" || !echo.empty() ||
                            !settings.microphoneFile.empty() || !settings.speakerFile.empty();
     if (isVirtual) return OpenVirtual(settings);

@@ -1,13 +1,17 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
+
+#include "platform/audio/sinc_table.h"
 
 // Gives one sample after another at a new rate and pulls as many of the old rate as it needs.
 // Sound comes out half a kernel later; equal rates change nothing.
 class RatePuller {
 public:
-    RatePuller(uint32_t fromHz, uint32_t toHz);
+    // Only their ratio counts: rates may be in any unit.
+    RatePuller(uint64_t from, uint64_t to);
 
     template <class Next>
     int16_t Pull(Next&& next) {
@@ -27,12 +31,11 @@ private:
     void Push(int16_t sample);
     int16_t Filter() const;
 
-    uint32_t from_;  // both without their common factor
-    uint32_t to_;
-    uint32_t phase_ = 0;
-    uint32_t owed_ = 1;
-    uint32_t taps_ = 0;
-    std::vector<float> kernels_;  // one for each phase
-    std::vector<float> history_;  // twice over, so that the last `taps_` lie in one piece
+    uint64_t from_;  // both without their common factor
+    uint64_t to_;
+    uint64_t phase_ = 0;
+    uint64_t owed_ = 1;
+    std::optional<SincTable> table_;
+    std::vector<float> history_;  // twice over, so that the last ones lie in one piece
     uint32_t newest_ = 0;
 };

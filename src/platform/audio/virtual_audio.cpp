@@ -19,6 +19,11 @@ int16_t Clip(int32_t sample) {
     return int16_t(std::clamp(sample, -32768, 32767));
 }
 
+// The samples that a device takes or gives whose clock is off by so many ppm.
+uint64_t PerMillionSeconds(uint32_t rate, int32_t ppm) {
+    return rate * uint64_t(1'000'000 + ppm);
+}
+
 }  // namespace
 
 class VirtualAudio::Stream : public PcmStream {
@@ -107,7 +112,8 @@ public:
     RenderStream(VirtualAudio& owner, std::string id, uint32_t rate)
         : Stream(owner, Dir::Render, std::move(id)),
           latencyMs_(owner.latencyMs_),
-          puller_(rate, kRate) {}
+          puller_(PerMillionSeconds(rate, owner.settings_.speakerPpm),
+                  PerMillionSeconds(kRate, 0)) {}
     ~RenderStream() override { Close(); }
 
     uint32_t ExcessLatencyMs() override {
@@ -164,13 +170,14 @@ public:
     CaptureStream(VirtualAudio& owner, std::string id, uint32_t rate)
         : Stream(owner, Dir::Capture, std::move(id)),
           volume_(owner.volumes_[Id()]),
-          rate_(rate),
-          puller_(kRate, rate) {}
+          rate_(PerMillionSeconds(rate, owner.settings_.microphonePpm)),
+          puller_(PerMillionSeconds(kRate, 0), rate_) {}
     ~CaptureStream() override { Close(); }
 
     void Hear(std::span<const int16_t> sound) {
         for (const int16_t sample : sound) line_[written_++ % line_.size()] = sample;
-        for (share_ += rate_; share_ >= 1000; share_ -= 1000) {
+        constexpr uint64_t kSample = 1'000'000'000;
+        for (share_ += rate_; share_ >= kSample; share_ -= kSample) {
             Put(volume_.Apply(puller_.Pull([this] { return line_[read_++ % line_.size()]; })));
         }
     }
@@ -191,12 +198,12 @@ private:
     }
 
     const Volume& volume_;
-    const uint32_t rate_;
+    const uint64_t rate_;  // in a million seconds
     RatePuller puller_;
     std::array<int16_t, 128> line_{};
     uint32_t written_ = 0;
     uint32_t read_ = 0;
-    uint32_t share_ = 0;  // thousandths of a sample: 44100 Hz has no whole number of them in 1 ms
+    uint64_t share_ = 0;  // of the next sample: 1 ms seldom holds a whole number of them
     uint32_t filled_ = 0;
     uint64_t heard_ = 0;
 };

@@ -10,11 +10,16 @@
 
 struct VirtualAudioSettings {
     static constexpr uint32_t kMaxEchoMs = 2000;
+    static constexpr int32_t kMostPpm = 10'000;
 
     std::string microphoneFile;  // heard once, from the first start of the capture on
     std::string speakerFile;     // begun anew by the first opening, then appended to
     float echoGain = 0;          // of the speaker in the microphone
     uint32_t echoMs = 0;
+    // How much faster than the machine's clock the devices run, up to kMostPpm; negative:
+    // slower.
+    int32_t microphonePpm = 0;
+    int32_t speakerPpm = 0;
 
     bool operator==(const VirtualAudioSettings&) const = default;
 };

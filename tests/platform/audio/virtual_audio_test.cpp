@@ -109,6 +109,34 @@ std::vector<int16_t> Record(PcmStream& stream, ManualClock& clock, uint32_t samp
     return block.sound;
 }
 
+TEST(VirtualAudio, RunsEachDeviceByItsOwnClock) {
+    ManualClock clock;
+    VirtualAudioSettings settings;
+    settings.microphonePpm = 300;
+    settings.speakerPpm = -500;
+    VirtualAudio audio(settings, clock);
+    double phase = 0;
+    audio.SetMicrophone([&](std::span<int16_t> sound) {
+        for (int16_t& sample : sound) {
+            sample = int16_t(10000 * std::sin(phase += 2 * std::numbers::pi * 1000 / kRate));
+        }
+    });
+    const auto microphone = Open(audio, Dir::Capture);
+    const auto speaker = Open(audio, Dir::Render);
+    Block recorded(10 * kRate + 144), played(20 * kRate);
+    microphone->Queue(recorded);
+    speaker->Queue(played);
+    microphone->Start();
+    speaker->Start();
+    for (int i = 0; i < 10; ++i) {
+        clock.Advance(1000);
+        Position(*speaker);
+    }
+    EXPECT_NEAR(Position(*microphone), 10 * kRate + 144, 1);
+    EXPECT_NEAR(Position(*speaker), 10 * kRate - 240, 20);
+    EXPECT_NEAR(Level(recorded.sound, 1000 / 1.0003, kRate), 10000, 100);
+}
+
 TEST(VirtualAudio, CountsOnlyWhatWasQueuedAndGivesPlayedBlocksBack) {
     ManualClock clock(0xFFFFFFF8);
     VirtualAudio audio({}, clock);
