@@ -13,7 +13,8 @@ constexpr uint32_t kGainCheckMs = 400;
 constexpr int kGainTolerance = 60;
 constexpr uint32_t kSoftResetWindowMs = 3000;
 constexpr float kUsbOffset = 8.0f / 32767;
-constexpr size_t kMaxBlock = 480;  // 10 ms at 48 kHz
+constexpr size_t kMaxBlock = 480;                    // 10 ms at 48 kHz
+constexpr uint32_t kReferenceRate = ZEL_RATE_16000;  // as the devices keep it
 
 bool HasMoved(uint16_t gain, uint16_t known) {
     return std::abs(gain - known) > kGainTolerance;
@@ -53,7 +54,8 @@ void tSamplePath::SetProcessorRate(uint32_t rate) {
 
 void tSamplePath::SetConverters() {
     fromCapture_.SetRates(captureRate_, processorRate_);
-    fromPlayback_.SetRates(playbackRate_, processorRate_);
+    fromPlayback_.SetRates(playbackRate_, kReferenceRate);
+    fromReference_.SetRates(kReferenceRate, processorRate_);
 }
 
 void tSamplePath::Open() {
@@ -104,9 +106,10 @@ void tSamplePath::OnCaptureData(std::span<int16_t> samples, std::span<const int1
         const std::span<int16_t> microphone =
             std::span(converted).first(fromCapture_.Process(block, converted));
         std::array<int16_t, 2 * kMaxBlock> played{};
-        const size_t known = std::min(reference.size(), microphone.size());
-        std::copy_n(reference.begin(), known, played.begin());
-        reference = reference.subspan(known);
+        const std::span<const int16_t> heard =
+            reference.first(std::min(reference.size(), kMaxBlock));
+        reference = reference.subspan(heard.size());
+        fromReference_.Process(heard, played);
         captured_.Write(std::span(played).first(microphone.size()), microphone);
     }
     SignalInputData();

@@ -104,8 +104,9 @@ private:
     std::atomic<uint32_t> processorRate_{ZEL_RATE_16000};
     bool usbOutput_ = false;
     tHighPassFilter highPass_;
-    tRateConverter fromCapture_;   // to the processor's rate
-    tRateConverter fromPlayback_;  // likewise
+    tRateConverter fromCapture_;    // to the processor's rate
+    tRateConverter fromPlayback_;   // to the reference's rate
+    tRateConverter fromReference_;  // to the processor's
 
     tSampleRingPair captured_;
     tRingBuffer processed_;

@@ -80,6 +80,8 @@ int32_t tAudioDeviceWrapper::StartRenderDevice(const tAudioDeviceParams& params,
         LogPrintfSafe(log_, kLogWarnings, "AudioDevWrap: can't restart output; err=%d", result);
         return kDeviceFailed;
     }
+    render_.reference.Open(uint32_t(render_.buffers[0].reference.size()),
+                           params.renderBytes * 500.0 / params.renderRate);
     render_.rate = params.renderRate;
     render_.bufferMs = bufferMs;
     render_.targetMs = isDistant ? 100 : 50;
@@ -127,6 +129,8 @@ int32_t tAudioDeviceWrapper::StartCaptureDevice(const tAudioDeviceParams& params
     capture_.intervalMs = bufferMs / 2;
     capture_.putBackDelay = 5;
     capture_.active = true;
+    const tLockGuard renderGuard(renderLock_);
+    render_.reference.Restart();
     return kDeviceOk;
 }
 
@@ -180,14 +184,15 @@ int32_t tAudioDeviceWrapper::Prefill() {
         } else {
             render_.written.count += uint32_t(buffer.samples.size());
         }
-        render_.writeIndex = (render_.writeIndex + 1) % render_.buffers.Count();
+        NextRenderBuffer();
     }
     return result;
 }
 
 int32_t tAudioDeviceWrapper::RenderService() {
-    uint32_t unplayedMs = 0;
-    if (const int32_t result = RenderDelay(unplayedMs)) return result;
+    double delayMs = 0;
+    if (const int32_t result = RenderDelay(delayMs)) return result;
+    const auto unplayedMs = uint32_t(delayMs);
     ++render_.services;
 
     if (unplayedMs < render_.targetMs + kToleranceMs) {
@@ -250,14 +255,19 @@ int32_t tAudioDeviceWrapper::WriteBuffers(uint32_t unplayedMs) {
         const int32_t result = device_.Write(buffer);
         if (result == kDeviceFailed) return result;
         if (result == kDeviceOk) render_.written.count += uint32_t(buffer.samples.size());
-        render_.writeIndex = (render_.writeIndex + 1) % render_.buffers.Count();
+        NextRenderBuffer();
     }
     return kDeviceOk;
 }
 
+void tAudioDeviceWrapper::NextRenderBuffer() {
+    render_.writeIndex = (render_.writeIndex + 1) % render_.buffers.Count();
+    render_.reference.OnWritten();
+}
+
 int32_t tAudioDeviceWrapper::ProcessInput() {
     // A device that is gone records nothing more: only its position tells.
-    uint32_t delayMs = 0;
+    double delayMs = 0;
     if (const int32_t result = CaptureDelay(delayMs)) return result;
     int32_t result = kDeviceOk;
     while (true) {
@@ -278,8 +288,8 @@ int32_t tAudioDeviceWrapper::Deliver(tWaveBuffer& buffer) {
                       uint32_t(buffer.samples.size()));
         return kDeviceOk;
     }
-    uint32_t renderMs = 0;
-    uint32_t captureMs = 0;
+    double renderMs = 0;
+    double captureMs = 0;
     const int32_t result = CaptureDelay(captureMs);
     if (RenderDelay(renderMs)) return result;
     const int32_t sent =
@@ -304,57 +314,44 @@ int32_t tAudioDeviceWrapper::PutBack() {
     return result == kDeviceFailed ? result : kDeviceOk;
 }
 
-int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, uint32_t delayMs) {
-    const uint32_t count = render_.buffers.Count();
-    const uint32_t behind = delayMs / render_.bufferMs % count;
-    const uint32_t playing = (render_.writeIndex + count - behind) % count;
-    const uint32_t last = capture_.lastPaired;
-    const uint32_t distance =
-        std::min((playing + count - last) % count, (last + count - playing) % count);
-
+int32_t tAudioDeviceWrapper::SendResult_sync(tWaveBuffer& buffer, double delayMs) {
     int32_t result = kDeviceOk;
-    uint32_t next = last + 1;
-    if (!capture_.isPaired) {
-        // Until the speaker's first sound is heard its position stands still and tells nothing.
-        capture_.isPaired = render_.written.lastPosition > 0;
-        next = playing;
-    } else if (distance <= 2) {
-        // One late look at the position means nothing.
-        capture_.outOfSync = 0;
-    } else if (++capture_.outOfSync >= 3) {
-        LogPrintfSafe(log_, kLogWarnings,
-                      "tAudioDeviceWrapper::SendResult_sync(): resync performed. (BufDelta=%u)",
-                      distance);
-        next = playing + 1;
-        capture_.outOfSync = 0;
-        result = kDeviceOutOfSync;
-    } else {
-        LogPrintfSafe(log_, kLogWarnings,
-                      "tAudioDeviceWrapper::SendResult_sync(): out of sync (BufDelta=%u)",
-                      distance);
+    tReferenceReader& reader = render_.reference;
+    switch (reader.Follow(delayMs, render_.written.lastPosition > 0)) {
+        case tReferenceReader::Place::Kept:
+            break;
+        case tReferenceReader::Place::Doubtful:
+            LogPrintfSafe(log_, kLogWarnings,
+                          "tAudioDeviceWrapper::SendResult_sync(): out of sync (BufDelta=%u)",
+                          reader.GetOffMs() / render_.bufferMs);
+            break;
+        case tReferenceReader::Place::FoundAnew:
+            LogPrintfSafe(log_, kLogWarnings,
+                          "tAudioDeviceWrapper::SendResult_sync(): resync performed. (BufDelta=%u)",
+                          reader.GetOffMs() / render_.bufferMs);
+            result = kDeviceOutOfSync;
     }
-    capture_.lastPaired = next % count;
     const int32_t answer =
-        sink_.OnCaptureData(buffer.samples, render_.buffers[capture_.lastPaired].reference);
+        sink_.OnCaptureData(buffer.samples, reader.Read(render_.buffers, render_.writeIndex));
     if (!answer) return result;
     LogPrintfSafe(log_, kLogWarnings,
                   "tAudioDeviceWrapper::SendResult_sync(): callback returned %d", answer);
     return answer;
 }
 
-int32_t tAudioDeviceWrapper::RenderDelay(uint32_t& ms) {
+int32_t tAudioDeviceWrapper::RenderDelay(double& ms) {
     uint32_t position = 0;
     if (const int32_t result = device_.GetPosition(Dir::Render, position)) return result;
     FollowPosition(Dir::Render, render_.written, position);
-    ms = (render_.written.count - position) / (render_.rate / 1000);
+    ms = (render_.written.count - position) * 1000.0 / render_.rate;
     return kDeviceOk;
 }
 
-int32_t tAudioDeviceWrapper::CaptureDelay(uint32_t& ms) {
+int32_t tAudioDeviceWrapper::CaptureDelay(double& ms) {
     uint32_t position = 0;
     if (const int32_t result = device_.GetPosition(Dir::Capture, position)) return result;
     FollowPosition(Dir::Capture, capture_.taken, position);
-    ms = (position - capture_.taken.count) / (capture_.rate / 1000);
+    ms = (position - capture_.taken.count) * 1000.0 / capture_.rate;
     return kDeviceOk;
 }
 

@@ -5,6 +5,7 @@
 #include "audiodev/audio_device_interface.h"
 #include "audiodev/audio_device_params.h"
 #include "audiodev/audio_interface_sink.h"
+#include "audiodev/reference_reader.h"
 #include "base/log.h"
 #include "platform/clock.h"
 #include "platform/lock.h"
@@ -59,6 +60,7 @@ private:
         uint32_t underruns = 0;
         uint32_t lastServiceMs = 0;
         uint32_t intervalMs = 0;
+        tReferenceReader reference;
     };
     struct Capture {
         tWaveBuffers buffers;
@@ -68,11 +70,8 @@ private:
         uint32_t intervalMs = 0;
         uint32_t readIndex = 0;
         uint32_t lastServiceMs = 0;
-        bool isPaired = false;
-        uint32_t lastPaired = 0;    // the render buffer of the last recorded one
         uint32_t putBackDelay = 0;  // buffers between being read and being used again
         uint32_t processed = 0;     // no more than putBackDelay + 1
-        uint32_t outOfSync = 0;     // buffers in a row
     };
 
     int32_t Prefill();
@@ -80,12 +79,13 @@ private:
     void AdaptLead(uint32_t unplayedMs);
     void OnUnderrun();
     int32_t WriteBuffers(uint32_t unplayedMs);
+    void NextRenderBuffer();
     int32_t ProcessInput();
     int32_t Deliver(tWaveBuffer& buffer);
     int32_t PutBack();
-    int32_t SendResult_sync(tWaveBuffer& buffer, uint32_t delayMs);
-    int32_t RenderDelay(uint32_t& ms);
-    int32_t CaptureDelay(uint32_t& ms);
+    int32_t SendResult_sync(tWaveBuffer& buffer, double delayMs);
+    int32_t RenderDelay(double& ms);
+    int32_t CaptureDelay(double& ms);
     void FollowPosition(Dir direction, Progress& progress, uint32_t position);
 
     tLog* const log_;

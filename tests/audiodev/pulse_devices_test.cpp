@@ -18,8 +18,8 @@ namespace {
 constexpr tAudioDeviceParams kParams{1, 48000, 48000, 960, 960, 320, 100, 100};
 constexpr int kPeriod = 7919;  // a prime: no buffer size hides a lost piece
 
-// Plays an endless ramp and looks for breaks in what comes back. Once a period the reference and
-// the sound carry the same mark.
+// Plays an endless ramp and looks for breaks in what comes back. The reference has every third
+// sample of it.
 struct Engine : tiAudioInterfaceSink {
     int32_t OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) override {
         for (const int16_t sample : samples) {
@@ -27,7 +27,8 @@ struct Engine : tiAudioInterfaceSink {
             if (last > 0 || sample > 0) ++heard;
             last = sample;
         }
-        if (samples[0] > 0 && reference[0] > 0) {
+        const auto isInside = [](int16_t place) { return place > 100 && place < kPeriod - 100; };
+        if (isInside(samples[0]) && isInside(reference[0])) {
             const int lead = (reference[0] - samples[0] + kPeriod) % kPeriod;
             shortestLead = std::min(shortestLead, lead);
             longestLead = std::max(longestLead, lead);
@@ -35,9 +36,9 @@ struct Engine : tiAudioInterfaceSink {
         return 0;
     }
     int32_t OnRenderRequest(std::span<int16_t> samples, std::span<int16_t> reference) override {
-        reference[0] = int16_t(next);
-        for (int16_t& sample : samples) {
-            sample = int16_t(next);
+        for (size_t i = 0; i < samples.size(); ++i) {
+            samples[i] = int16_t(next);
+            if (i % 3 == 0) reference[i / 3] = int16_t(next);
             next = next % kPeriod + 1;
         }
         return 0;
@@ -110,7 +111,7 @@ struct PulseDevices : testing::TestWithParam<const char*> {
         EXPECT_EQ(resyncs, 0);
         EXPECT_NEAR(double(engine.heard), seconds * 48000.0, 2400);
         EXPECT_EQ(engine.breaks, 0);
-        EXPECT_EQ(engine.longestLead, engine.shortestLead);
+        EXPECT_LE(engine.longestLead - engine.shortestLead, 2 * 48) << "the server's word varies";
         EXPECT_GE(engine.shortestLead, 0);
         EXPECT_LT(engine.longestLead, 50 * 48) << "the canceller looks back so far";
     }
