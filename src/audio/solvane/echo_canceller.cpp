@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 using slv::Complex16;
 using slv::Complex32;
@@ -112,11 +111,6 @@ void tEchoCanceller::Restart() {
 void tEchoCanceller::SoftReset() {
     detectors_.SoftReset();
     levels_.RestartEnergies();
-}
-
-void tEchoCanceller::MoveReference(int32_t samples) {
-    constexpr double block = kBlock;
-    filter_.Move(static_cast<int>(std::lround(samples / block)));
 }
 
 // Sounds that are still on their way out stay, and so does what is known of the room's noise,

@@ -60,7 +60,6 @@ public:
 
     void SetMode(SlvMode mode);  // starts anew
     void SetRate(uint32_t rate);
-    uint32_t GetRate() const { return rate_; }
     void SetInputLowered(bool lowered) { inputLowered_ = lowered; }  // by the gain control
     void SetCustom(const tCustom& custom);
 
@@ -69,10 +68,6 @@ public:
 
     tSlvAecParams GetParams(SlvMode mode) const { return presets_[GetAecPresetIndex(mode)].params; }
     void SetParams(SlvMode mode, const tSlvAecParams& params);
-
-    // From now on the far end comes earlier than before, beside the microphone, by so many samples,
-    // or later if negative. What is known of the echo's way moves along.
-    void MoveReference(int32_t samples);
 
 private:
     using tSpectrum = std::array<slv::Complex32, kBins>;

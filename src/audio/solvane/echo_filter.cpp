@@ -71,22 +71,6 @@ void tEchoFilter::Learn(Which which, size_t bin, slv::Complex16 factor) {
     }
 }
 
-void tEchoFilter::Move(int blocks) {
-    const size_t by = std::min<size_t>(std::abs(blocks), taps_);
-    for (auto& filter : filters_) {
-        for (size_t bin = 0; bin < kBins; ++bin) {
-            const std::span taps = std::span(filter).subspan(bin * taps_, taps_);
-            if (blocks > 0) {
-                std::shift_right(taps.begin(), taps.end(), by);
-                std::ranges::fill(taps.first(by), slv::Complex16{});
-            } else {
-                std::shift_left(taps.begin(), taps.end(), by);
-                std::ranges::fill(taps.last(by), slv::Complex16{});
-            }
-        }
-    }
-}
-
 void tEchoFilter::WeighParts() {
     weights_.fill(1);  // so that an empty filter's are equal
     for (size_t i = 0; i < filters_[Main].size(); ++i) {

@@ -44,10 +44,6 @@ public:
     // be called for every block; a block turns only some of the bins, by as much more.
     void Turn(double angle);
 
-    // The far end comes `blocks` earlier than before, or later if negative: what was learned moves
-    // along. The history stays as it is.
-    void Move(int blocks);
-
     // The main filter's largest coefficient, |re| + |im| in Q15.
     int FindPeakTap() const;
 

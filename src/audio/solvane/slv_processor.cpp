@@ -150,10 +150,6 @@ void tSlvProcessor::ReSynch() {
     LogMessage("SLV_MSG_RE_SYNCH");
 }
 
-void tSlvProcessor::MoveReference(int32_t milliseconds) {
-    canceller_.MoveReference(milliseconds * int32_t(canceller_.GetRate() / 1000));
-}
-
 void tSlvProcessor::Restart() {
     gain_.Reset();
     canceller_.Restart();

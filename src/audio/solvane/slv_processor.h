@@ -57,10 +57,7 @@ public:
 
     tSlvLevels GetLevels() const;
 
-    void ReSynch();  // near and far end were paired anew, nobody knows how
-    // They were paired anew: the far end now comes so much earlier than before, beside the
-    // microphone, or later if negative.
-    void MoveReference(int32_t milliseconds);
+    void ReSynch();  // near and far end were paired anew
     void Restart();
     void MicGainChanged(uint16_t gain);
     uint16_t CheckMicGain(uint16_t gain) const;  // brought into its limits
