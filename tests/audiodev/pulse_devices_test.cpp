@@ -91,11 +91,11 @@ private:
     std::vector<std::thread> threads_;
 };
 
-// On each sound server.
+// On each sound server, the second one with the long cycles that it has in virtual machines.
 struct PulseDevices : testing::TestWithParam<const char*> {
     void SetUp() override {
         if (!SoundServer::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
-        server.emplace(GetParam());
+        server.emplace(GetParam(), GetParam() == std::string("pipewire") ? "1024" : "");
     }
     void ListenWithoutABreak(AudioInterface& devices, uint32_t seconds) {
         int resyncs = 0;

@@ -52,8 +52,8 @@ public:
     virtual bool Queue(PcmBlock& block) = 0;
 
     // Samples heard or recorded, modulo 2^32: of queued blocks only, never more than were queued,
-    // never going back. A device's latency above 20 ms is left out, or a writer that keeps a fixed
-    // lead would starve it.
+    // never going back. A device's latency above some 20 ms is left out, or a writer that keeps a
+    // fixed lead would starve it.
     virtual bool Position(uint32_t& samples) = 0;
 
     // False once the device has been away, also when it is back or the sound goes on elsewhere.

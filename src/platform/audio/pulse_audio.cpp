@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <utility>
 
 #include "platform/audio/pulse_stream.h"
 #include "platform/audio/pulse_support.h"
+#include "platform/thread.h"
 
 namespace {
 
@@ -74,6 +76,10 @@ PulseAudio::PulseAudio() : loop_(pa_threaded_mainloop_new()) {
     pa_threaded_mainloop_set_name(loop_, "sound server");
     if (pa_threaded_mainloop_start(loop_) < 0) return;
     const PulseLock lock(loop_);
+    // It hands the sound to the server, often at the last moment.
+    pa_mainloop_api_once(
+        pa_threaded_mainloop_get_api(loop_),
+        [](pa_mainloop_api*, void*) { SetThreadPriority(ThreadPriority::Realtime); }, nullptr);
     Connect();
     WaitUntil([this] { return hasLists_ || !context_; });
 }
@@ -182,7 +188,9 @@ void PulseAudio::AskForLists() {
         context_,
         [](pa_context*, const pa_server_info* info, void* self) {
             if (!info) return;
-            Lists& lists = static_cast<PulseAudio*>(self)->coming_;
+            auto* const pulse = static_cast<PulseAudio*>(self);
+            pulse->isPipeWire_ = info->server_name && std::strstr(info->server_name, "PipeWire");
+            Lists& lists = pulse->coming_;
             lists.Of(Dir::Capture).defaultId =
                 info->default_source_name ? info->default_source_name : "";
             lists.Of(Dir::Render).defaultId =
@@ -324,7 +332,9 @@ std::unique_ptr<PcmStream> PulseAudio::Open(Dir direction, const std::string& id
     if (!context_ || pa_context_get_state(context_) != PA_CONTEXT_READY) return nullptr;
     if (!Find(direction, id)) return nullptr;  // a server may take another one
     if (direction == Dir::Capture) {
-        auto stream = std::make_unique<PulseCaptureStream>(*this, id, rate);
+        PulseConnection connection = ConnectForRecording();
+        if (!connection) return nullptr;
+        auto stream = std::make_unique<PulseCaptureStream>(*this, std::move(connection), id, rate);
         return stream->WaitUntilReady() ? std::move(stream) : nullptr;
     }
     auto stream = std::make_unique<PulseRenderStream>(*this, id, rate);
@@ -347,10 +357,25 @@ PulseAudio::Device* PulseAudio::Find(Dir direction, const std::string& id) {
     return nullptr;
 }
 
-pa_channel_map PulseAudio::FindChannels(const std::string& captureId) {
-    if (const Device* const device = FindCapture(captureId)) return device->channels;
-    pa_channel_map one;
-    return *pa_channel_map_init_mono(&one);
+const pa_channel_map* PulseAudio::FindChannels(const std::string& captureId) {
+    const Device* const device = FindCapture(captureId);
+    return device ? &device->channels : nullptr;
+}
+
+PulseConnection PulseAudio::ConnectForRecording() {
+    PulseConnection connection(pa_context_new(pa_threaded_mainloop_get_api(loop_), nullptr));
+    if (!connection) return nullptr;
+    pa_context_set_state_callback(
+        connection.get(),
+        [](pa_context*, void* loop) {
+            pa_threaded_mainloop_signal(static_cast<pa_threaded_mainloop*>(loop), 0);
+        },
+        loop_);
+    const auto state = [&] { return pa_context_get_state(connection.get()); };
+    if (pa_context_connect(connection.get(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
+        return nullptr;
+    WaitUntil([&] { return state() == PA_CONTEXT_READY || !PA_CONTEXT_IS_GOOD(state()); });
+    return state() == PA_CONTEXT_READY ? std::move(connection) : nullptr;
 }
 
 bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& mute) {

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "platform/audio/audio.h"
+#include "platform/audio/pulse_support.h"
 
 class PulseStream;
 class PulseRenderStream;
@@ -101,7 +102,8 @@ private:
     void ForEachPlaying(const std::function<pa_operation*(uint32_t)>& what);
     Device* Find(Dir direction, const std::string& id);
     Device* FindCapture(const std::string& id) { return Find(Dir::Capture, id); }
-    pa_channel_map FindChannels(const std::string& captureId);
+    const pa_channel_map* FindChannels(const std::string& captureId);  // null when it has gone
+    PulseConnection ConnectForRecording();
     void Tell(const std::function<void(AudioEvents&)>& what);
     bool WaitUntil(const std::function<bool()>& condition);
 
@@ -115,6 +117,7 @@ private:
     Lists lists_;
     Lists coming_;  // what the server is telling us now
     Names names_[2];
+    bool isPipeWire_ = false;
     bool asking_ = false;
     bool askAgain_ = false;
     bool hasLists_ = false;

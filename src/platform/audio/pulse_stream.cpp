@@ -8,14 +8,16 @@
 
 namespace {
 
-constexpr uint64_t kReportedLatencyMicros = 20'000;
+constexpr pa_usec_t kLongestQuestionInterval = 1'000'000;
+constexpr uint32_t kReportedLatencyMs = 25;
 
 }  // namespace
 
-PulseStream::PulseStream(PulseAudio& owner, uint32_t rate, const pa_channel_map* channels)
+PulseStream::PulseStream(PulseAudio& owner, pa_context* context, uint32_t rate,
+                         const pa_channel_map* channels)
     : owner_(owner), rate_(rate) {
     const pa_sample_spec format{PA_SAMPLE_S16NE, rate, channels ? channels->channels : uint8_t{1}};
-    stream_ = pa_stream_new(owner.context_, "Voice", &format, channels);
+    stream_ = pa_stream_new(context, "Voice", &format, channels);
     if (!stream_) return;
     pa_stream_set_state_callback(
         stream_,
@@ -30,6 +32,8 @@ PulseStream::PulseStream(PulseAudio& owner, uint32_t rate, const pa_channel_map*
             self->deviceBefore_ = std::exchange(self->device_, pa_stream_get_device_index(stream));
         },
         this);
+    pa_stream_set_latency_update_callback(
+        stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->OnTiming(); }, this);
 }
 
 bool PulseStream::WaitUntilReady() {
@@ -55,6 +59,7 @@ void PulseStream::Close() {
     if (!stream_) return;
     pa_stream_set_state_callback(stream_, nullptr, nullptr);
     pa_stream_set_moved_callback(stream_, nullptr, nullptr);
+    pa_stream_set_latency_update_callback(stream_, nullptr, nullptr);
     pa_stream_set_write_callback(stream_, nullptr, nullptr);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
     pa_stream_disconnect(stream_);
@@ -103,15 +108,25 @@ bool PulseStream::Position(uint32_t& samples) {
     return true;
 }
 
-uint64_t PulseStream::LatencySamples() const {
-    pa_usec_t latency = 0;
-    int isNegative = 0;
-    if (pa_stream_get_latency(stream_, &latency, &isNegative) < 0 || isNegative) return 0;
-    return ToSamples(latency);
+void PulseStream::AskForTiming() {
+    const pa_usec_t now = pa_rtclock_now();
+    if (now < nextQuestion_) return;
+    nextQuestion_ = now + questionInterval_;
+    questionInterval_ = std::min(2 * questionInterval_, kLongestQuestionInterval);
+    Forget(pa_stream_update_timing_info(stream_, nullptr, nullptr));
+}
+
+void PulseStream::OnTiming() {
+    const pa_timing_info* const timing = pa_stream_get_timing_info(stream_);
+    if (!timing || !timing->playing) return;
+    const int64_t buffered = (timing->write_index - timing->read_index) /
+                             int64_t(pa_frame_size(pa_stream_get_sample_spec(stream_)));
+    clock_.Set(PositionBehind(buffered, *timing),
+               pa_rtclock_now() - pa_timeval_age(&timing->timestamp));
 }
 
 PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& device, uint32_t rate)
-    : PulseStream(owner, rate, nullptr) {
+    : PulseStream(owner, owner.context_, rate, nullptr) {
     if (!stream_) return;
     pa_stream_set_write_callback(
         stream_,
@@ -122,8 +137,7 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
     const uint32_t tenMs = rate / 100 * 2;
     // With a target of 20 ms the server would wake up without end.
     const pa_buffer_attr buffer{uint32_t(-1), 3 * tenMs, 0, tenMs, uint32_t(-1)};
-    int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY | PA_STREAM_INTERPOLATE_TIMING |
-                PA_STREAM_AUTO_TIMING_UPDATE;
+    int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY;
     const PulseAudio::Session& session = owner.session_;
     pa_cvolume volume;
     pa_cvolume_set(&volume, 1, ToPulseVolume(session.volume));
@@ -162,6 +176,13 @@ void PulseRenderStream::Fill(size_t bytes) {
         if (pa_stream_write(stream_, out, size, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
         bytes -= size;
     }
+    AskForTiming();
+    // It falls slowly: a late answer of ours makes it look shorter.
+    if (clock_.IsSet()) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - Played());
+}
+
+int64_t PulseRenderStream::PositionBehind(int64_t buffered, const pa_timing_info& timing) const {
+    return int64_t(written_) - buffered - int64_t(timing.sink_usec * rate_ / 1'000'000);
 }
 
 void PulseRenderStream::Take(std::span<int16_t> out) {
@@ -210,20 +231,28 @@ uint64_t PulseRenderStream::QueuedBefore(uint64_t position) const {
     return position > silent ? position - silent : 0;
 }
 
+uint64_t PulseRenderStream::Played() const {
+    return std::min(clock_.Position(pa_rtclock_now()), written_);
+}
+
+// PipeWire counts as played what it has just taken, though that only begins to sound.
+uint64_t PulseRenderStream::CycleSamples() const {
+    const pa_buffer_attr* const buffer = pa_stream_get_buffer_attr(stream_);
+    if (!owner_.isPipeWire_ || !buffer || buffer->tlength < 2 * buffer->minreq) return 0;
+    return (buffer->tlength - 2 * buffer->minreq) / 2;
+}
+
+// What the server holds beyond the usual is left out, so that there is always enough left for its
+// next request.
 uint64_t PulseRenderStream::Reached() {
-    const uint64_t latency = std::min(LatencySamples(), written_);
-    const uint64_t heard = written_ - latency;
+    const uint64_t played = Played();
+    const uint64_t heard = played - std::min(CycleSamples(), played);
     heard_ = QueuedBefore(heard);
     while (blocks_.First() && blocks_.First()->end <= heard_) blocks_.FinishFirst();
     ForgetSilenceBefore(heard);
-    return QueuedBefore(heard + std::min(latency, ToSamples(ExcessMicroseconds())));
-}
-
-uint64_t PulseRenderStream::ExcessMicroseconds() const {
-    const pa_timing_info* const timing = pa_stream_get_timing_info(stream_);
-    return timing && timing->sink_usec > kReportedLatencyMicros
-               ? timing->sink_usec - kReportedLatencyMicros
-               : 0;
+    const uint64_t usual = rate_ / 1000 * kReportedLatencyMs;
+    const uint64_t excess = reserve_ > usual ? reserve_ - usual : 0;
+    return QueuedBefore(std::min(played + excess, written_));
 }
 
 // Not the sink's latency now: it swings with the server's own buffers, and the position never goes
@@ -234,21 +263,21 @@ uint32_t PulseRenderStream::ExcessLatencyMs() {
 }
 
 // Servers mix channels down in different ways, some too loud: it is done here.
-PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate)
-    : PulseCaptureStream(owner, device, rate, owner.FindChannels(device)) {}
-
-PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate,
-                                       const pa_channel_map& channels)
-    : PulseStream(owner, rate, &channels), device_(device), mix_(channels.channels) {
+PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, PulseConnection connection,
+                                       const std::string& device, uint32_t rate)
+    : PulseStream(owner, connection.get(), rate, owner.FindChannels(device)),
+      connection_(std::move(connection)),
+      device_(device),
+      mix_(stream_ ? pa_stream_get_sample_spec(stream_)->channels : 1) {
     if (!stream_) return;
     pa_stream_set_read_callback(
         stream_,
         [](pa_stream*, size_t, void* self) { static_cast<PulseCaptureStream*>(self)->Read(); },
         this);
     const uint32_t any = uint32_t(-1);
-    const pa_buffer_attr buffer{any, any, any, any, rate / 100 * 2 * mix_.Channels()};
-    const int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY |
-                      PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
+    const pa_buffer_attr buffer{
+        any, any, any, any, (owner.isPipeWire_ ? rate / 400 : rate / 100) * 2 * mix_.Channels()};
+    const int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY;
     const std::string& source = owner.monitor_.empty() ? device : owner.monitor_;
     pa_stream_connect_record(stream_, source.c_str(), &buffer, pa_stream_flags_t(flags));
     owner.recording_.push_back(this);
@@ -258,6 +287,7 @@ PulseCaptureStream::~PulseCaptureStream() {
     const PulseLock lock(owner_.loop_);
     std::erase(owner_.recording_, this);
     Close();
+    connection_.reset();
 }
 
 void PulseCaptureStream::ReturnBlocks() {
@@ -271,10 +301,21 @@ void PulseCaptureStream::Read() {
         Put(static_cast<const int16_t*>(data), bytes / 2 / mix_.Channels());
         pa_stream_drop(stream_);
     }
+    AskForTiming();
+}
+
+int64_t PulseCaptureStream::PositionBehind(int64_t buffered, const pa_timing_info& timing) const {
+    return int64_t(read_) + buffered + int64_t(timing.source_usec * rate_ / 1'000'000);
+}
+
+uint64_t PulseCaptureStream::Reached() {
+    const uint64_t recorded = clock_.Position(pa_rtclock_now());
+    return taken_ + (recorded > read_ ? recorded - read_ : 0);
 }
 
 // Null data is a hole in what was recorded. What finds no block is lost, and not counted.
 void PulseCaptureStream::Put(const int16_t* data, size_t frames) {
+    read_ += frames;
     while (PcmBlock* const block = frames ? blocks_.First() : nullptr) {
         const size_t part = std::min<size_t>(frames, block->samples - filled_);
         int16_t* const out = block->data + filled_;

@@ -8,6 +8,8 @@
 #include "platform/audio/audio.h"
 #include "platform/audio/mono_mix.h"
 #include "platform/audio/pcm_block_queue.h"
+#include "platform/audio/pulse_support.h"
+#include "platform/audio/stream_clock.h"
 
 class PulseAudio;
 
@@ -30,15 +32,19 @@ public:
     uint32_t Index() const { return IsGone() ? PA_INVALID_INDEX : pa_stream_get_index(stream_); }
 
 protected:
-    PulseStream(PulseAudio& owner, uint32_t rate, const pa_channel_map* channels);
+    PulseStream(PulseAudio& owner, pa_context* context, uint32_t rate,
+                const pa_channel_map* channels);
 
     // By the destructors of the last class. Afterwards no callback runs.
     void Close();
 
-    uint64_t LatencySamples() const;
-    uint64_t ToSamples(uint64_t microseconds) const { return microseconds * rate_ / 1'000'000; }
+    // Asks how far the device is. Best where the server has just taken or brought sound: it may
+    // count in large steps.
+    void AskForTiming();
 
     // All under the main loop's lock.
+    // What the device has played or recorded when `buffered` frames lie between it and us.
+    virtual int64_t PositionBehind(int64_t buffered, const pa_timing_info& timing) const = 0;
     virtual void Accept(PcmBlock&) {}
     virtual uint64_t Reached() = 0;
     virtual void ReturnBlocks() = 0;
@@ -46,12 +52,16 @@ protected:
     PulseAudio& owner_;
     const uint32_t rate_;
     pa_stream* stream_;
+    StreamClock clock_{rate_};
     PcmBlockQueue blocks_;
     uint64_t reported_ = 0;  // the last position
 
 private:
     void Cork(bool cork);
+    void OnTiming();
 
+    pa_usec_t nextQuestion_ = 0;
+    pa_usec_t questionInterval_ = 10'000;
     uint32_t device_ = PA_INVALID_INDEX;  // that plays or records it now
     uint32_t deviceBefore_ = PA_INVALID_INDEX;
     bool hasKeptDevice_ = true;
@@ -72,6 +82,7 @@ private:
     };
 
     void Accept(PcmBlock& block) override;
+    int64_t PositionBehind(int64_t buffered, const pa_timing_info& timing) const override;
     uint64_t Reached() override;
     void ReturnBlocks() override;
 
@@ -80,13 +91,15 @@ private:
     void AddSilence(uint64_t count);
     uint64_t QueuedBefore(uint64_t position) const;
     void ForgetSilenceBefore(uint64_t position);
-    uint64_t ExcessMicroseconds() const;
+    uint64_t Played() const;  // by the server's count
+    uint64_t CycleSamples() const;
 
     PcmBlock* next_ = nullptr;  // to go to the server; earlier ones are being played
     uint32_t nextOffset_ = 0;
     uint64_t queued_ = 0;
     uint64_t written_ = 0;  // with silence
     uint64_t heard_ = 0;    // of what was queued, at the last position
+    uint64_t reserve_ = 0;  // what it holds right after it was served
     uint64_t oldSilence_ = 0;
     std::array<Silence, 64> silences_;
     uint32_t firstSilence_ = 0;
@@ -95,23 +108,25 @@ private:
 
 class PulseCaptureStream final : public PulseStream {
 public:
-    PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate);
+    // It keeps the connection. On the one that also plays, some servers hold recorded sound back.
+    PulseCaptureStream(PulseAudio& owner, PulseConnection connection, const std::string& device,
+                       uint32_t rate);
     ~PulseCaptureStream() override;
 
     const std::string& Device() const { return device_; }
 
 private:
-    uint64_t Reached() override { return taken_ + LatencySamples(); }
+    int64_t PositionBehind(int64_t buffered, const pa_timing_info& timing) const override;
+    uint64_t Reached() override;
     void ReturnBlocks() override;
-
-    PulseCaptureStream(PulseAudio& owner, const std::string& device, uint32_t rate,
-                       const pa_channel_map& channels);
 
     void Read();
     void Put(const int16_t* data, size_t frames);
 
+    PulseConnection connection_;
     const std::string device_;
     MonoMix mix_;
     uint32_t filled_ = 0;
     uint64_t taken_ = 0;
+    uint64_t read_ = 0;  // with what was lost
 };

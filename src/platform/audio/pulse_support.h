@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 
 // The lock of a main loop. Its own thread holds it during callbacks.
 class PulseLock {
@@ -18,6 +19,16 @@ public:
 private:
     pa_threaded_mainloop* const loop_;
 };
+
+struct PulseDisconnect {
+    void operator()(pa_context* context) const {
+        pa_context_set_state_callback(context, nullptr, nullptr);
+        pa_context_disconnect(context);
+        pa_context_unref(context);
+    }
+};
+// A connection to the server, to be used and ended under the main loop's lock.
+using PulseConnection = std::unique_ptr<pa_context, PulseDisconnect>;
 
 // Lets the server do it without waiting for the answer.
 inline void Forget(pa_operation* operation) {
