@@ -136,6 +136,29 @@ TEST(H264Encoder, FollowsALargeChangeOfRateAtOnce) {
     EXPECT_LT(line.Send(2, 40), 0.4);
 }
 
+// By a few rows for each picture, or by three lines at once as a mouse wheel does.
+TEST(H264Encoder, ScrolledTextStaysReadable) {
+    for (const auto& [rows, pictures] : {std::pair(6, 1), {-6, 1}, {42, 6}}) {
+        const h264e_params params = CallParams(352, 288);
+        const auto ctx = h264e_create(params, kVectorKernels);
+        tTestPicture picture(352, 288);
+        double waiting = 0, longest = 0, least = 99;
+        for (int i = 0; i < 125; ++i) {
+            DrawText(picture, 1000 + std::clamp(i - 25, 0, 75) / pictures * rows);
+            ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+            waiting = std::max(0.0, waiting + double(PictureBits(*ctx)) - 300000 / 25);
+            if (i < 25) continue;
+            longest = std::max(longest, waiting / 300000);
+            least = std::min(least, LumaPsnr(*ctx, picture));
+            if (i == 112) {
+                EXPECT_GT(LumaPsnr(*ctx, picture), 45) << "half a second after it";
+            }
+        }
+        EXPECT_GT(least, 35) << rows;
+        EXPECT_LT(longest, 0.5) << rows;
+    }
+}
+
 TEST(H264Encoder, MovementAfterAStillSceneKeepsTheRate) {
     const auto ctx = h264e_create(CallParams(176, 144), kVectorKernels);
     tTestPicture picture(176, 144);

@@ -84,6 +84,29 @@ inline void DrawScene(tTestPicture& picture, int scene, double time) {
     }
 }
 
+// A page of text, black on white, that has scrolled up by so many rows.
+inline void DrawText(tTestPicture& picture, int scrolled) {
+    constexpr int kLine = 14, kLetter = 7, kSize = 5, kMargin = 8;
+    std::fill(picture.samples.begin(), picture.samples.end(), uint8_t(128));
+    std::fill_n(picture.Plane(0), picture.width * picture.height, uint8_t(235));
+    for (int y = 0; y < picture.height; ++y) {
+        const int line = (y + scrolled) / kLine, row = (y + scrolled) % kLine;
+        std::minstd_rand random(uint32_t(7919 * line + 1));
+        random.discard(5);
+        const int end = int(picture.width / 2 + random() % uint32_t(picture.width / 2));
+        for (int x = kMargin; x + kLetter < end; x += kLetter) {
+            const uint32_t letter = uint32_t(random() >> 8) % 32;
+            if (letter < 5 || row >= 9) continue;  // between words and lines
+            std::minstd_rand shape(letter * 131 + uint32_t(row) / 2 + 17);
+            shape.discard(3);
+            const uint32_t strokes = uint32_t(shape() >> 9);
+            for (int i = 0; i < kSize; ++i) {
+                if (strokes >> i & 1) picture.Plane(0)[y * picture.width + x + i] = 16;
+            }
+        }
+    }
+}
+
 // Content that drives a coder through all its modes: smooth, noisy and copied areas side by side.
 inline void DrawChaos(tTestPicture& picture, const tTestPicture* last, std::mt19937& random) {
     const auto pick = [&](int low, int high) {

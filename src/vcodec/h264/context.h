@@ -12,6 +12,7 @@
 #include "vcodec/h264/coder/picture.h"
 #include "vcodec/h264/coder/ratecontrol.h"
 #include "vcodec/h264/params.h"
+#include "vcodec/h264/search/picture_shift.h"
 #include "vcodec/h264/syntax/nal.h"
 #include "vcodec/h264/syntax/parameter_sets.h"
 #include "vcodec/h264/syntax/slice_header.h"
@@ -43,6 +44,7 @@ struct h264e_context {
     h264e_slice slice;
     h264e_picture recon;
     const h264e_picture* ref_pic = nullptr;
+    h264e_picture_shift shift;  // from there
     std::vector<h264e_nal> nals;
     bool motion_detected = false;
 

@@ -147,6 +147,15 @@ int64_t SceneDifference(std::span<const uint8_t> a, std::span<const uint8_t> b) 
     return sum;
 }
 
+// Then the next picture would have to code it again, unless this one is stored.
+bool ShowsMuchNew(const h264e_context& ctx) {
+    if (ctx.shift.IsLarge()) return true;
+    const std::span<const uint8_t> thumbnail = ctx.recon.Thumbnail();
+    constexpr int kAnotherScene = 24;
+    return SceneDifference(thumbnail, ctx.ref_pic->Thumbnail()) >
+           kAnotherScene * int64_t(thumbnail.size());
+}
+
 void TakeThumbnail(const h264e_context& ctx, const h264e_frame& frame, std::span<uint8_t> out) {
     size_t i = 0;
     for (int y = 0; y < 16 * ctx.mb_height; y += 8) {
@@ -156,7 +165,7 @@ void TakeThumbnail(const h264e_context& ctx, const h264e_frame& frame, std::span
 
 // A new scene starts with the QP that such pictures usually need, if that is higher.
 void CheckScene(h264e_context& ctx, const h264e_picture* last) {
-    if (!last) return;
+    if (!last || ctx.shift.IsLarge()) return;
     const int64_t pixels = int64_t(ctx.params.width) * ctx.params.height;
     const int64_t limit = ctx.rc.qp * pixels / 64;
     if (SceneDifference(ctx.recon.Thumbnail(), last->Thumbnail()) <= limit) return;
@@ -166,7 +175,6 @@ void CheckScene(h264e_context& ctx, const h264e_picture* last) {
 }
 
 void CodeMacroblocks(h264e_context& ctx, const h264e_frame& frame, const h264e_picture* last) {
-    TakeThumbnail(ctx, frame, ctx.recon.Thumbnail());
     if (ctx.IsTwoPass()) {
         h264e_motion_estimation(ctx, frame);
         h264e_encode_frame(ctx, frame, h264e_pass::Coding);
@@ -237,7 +245,7 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
     const bool is_idr = reference_index < 0;
     // A decoder gives a key picture the first long-term index only. It is always stored: one that
     // comes by itself may fall on a turn whose picture isn't, and later ones need a reference.
-    const int store = is_idr ? std::clamp(store_index, 0, 1) : store_index;
+    int store = is_idr ? std::clamp(store_index, 0, 1) : store_index;
     const h264e_picture* last = nullptr;
     const int last_slot = is_idr ? std::max(ctx.ref_request_last, 0) : reference_index;
     if (last_slot < slots && ctx.ref_slots[size_t(last_slot)].valid) {
@@ -252,6 +260,14 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
         ctx.ref_pic = last;
     }
     const h264e_frame frame = ctx.padded.empty() ? input : Pad(ctx, input);
+
+    TakeThumbnail(ctx, frame, ctx.recon.Thumbnail());
+    h264e_take_profile(frame, ctx.recon.Profile());
+    ctx.shift = {};
+    if (ctx.ref_pic) {
+        ctx.shift = h264e_find_shift(ctx.recon.Profile(), ctx.ref_pic->Profile());
+        if (store < 0 && ShowsMuchNew(ctx)) store = reference_index;
+    }
 
     h264e_ratecontrol_start_frame(ctx.params, ctx.rc, is_idr);
     SetSlice(ctx, store);

@@ -8,6 +8,10 @@ h264e_picture::h264e_picture(int mb_width, int mb_height)
                               (16 * mb_height + 2 * kPictureBorder) / 2)),
       thumbnail_(size_t(4) * mb_width * mb_height) {
     if (!samples_) throw std::bad_alloc();
+    for (int strip = 0; strip < h264e_profile::kStrips; ++strip) {
+        profile_.rows[strip].resize(size_t(16) * mb_height);
+        profile_.columns[strip].resize(size_t(16) * mb_width);
+    }
     uint8_t* next = samples_.get();
     for (h264e_plane& plane : planes_) {
         const int block = &plane == planes_ ? 16 : 8, border = kPictureBorder * block / 16;

@@ -18,6 +18,13 @@ struct h264e_plane {
 // How far luma planes go on around the picture; chroma planes half as far.
 constexpr int kPictureBorder = 48;
 
+// The mean of each row of a picture's upright strips, and of each column of those across. Shows how
+// far it moves.
+struct h264e_profile {
+    static constexpr int kStrips = 4;
+    std::vector<int16_t> rows[kStrips], columns[kStrips];
+};
+
 // A reconstructed picture of whole macroblocks. Its planes go on behind their edges, where a
 // reference repeats the samples at the edge.
 class h264e_picture {
@@ -39,9 +46,14 @@ public:
     std::span<uint8_t> Thumbnail() { return thumbnail_; }
     std::span<const uint8_t> Thumbnail() const { return thumbnail_; }
 
+    // Of the input too.
+    h264e_profile& Profile() { return profile_; }
+    const h264e_profile& Profile() const { return profile_; }
+
 private:
     tVcBuffer samples_;
     std::vector<uint8_t> thumbnail_;
+    h264e_profile profile_;
     h264e_plane planes_[3];
 };
 

@@ -14,6 +14,9 @@ namespace {
 // From this QP on, a vector that costs no bits is worth more than a better match.
 constexpr int kCheapVectorQp = 45;
 
+// Above this difference the block may have moved with the picture.
+constexpr int kPoorMatch = 1024;
+
 // From the nearest full sample to the one that a position's fraction counts from.
 void StepToFloor(h264e_refwin& window, h264e_mv position) {
     h264e_refwin_step(window, (position.x >> 2) - window.x, (position.y >> 2) - window.y);
@@ -32,6 +35,7 @@ private:
     void TryCandidates();
     void TryPredicted(h264e_mv position);
     void TryCandidate(h264e_mv position);
+    void TryPictureShift();
     void ChoosePartitions();
     bool RefineWhole();
     void RefineParts();
@@ -167,6 +171,17 @@ void tInterDecision::TryCandidates() {
     }
     offer({});
     for (int i = 1; i < count; ++i) TryCandidate(a_.place + tried[i]);
+    if (best_sad_ > kPoorMatch) TryPictureShift();
+}
+
+// No descent from small vectors finds text that scrolls by more than a few rows at once.
+void tInterDecision::TryPictureShift() {
+    const int x = 4 * ctx_.shift.x[size_t(mb_.y / 4 / ctx_.mb_height)];
+    const int y = 4 * ctx_.shift.y[size_t(mb_.x / 4 / ctx_.mb_width)];
+    for (const h264e_mv mv : {h264e_mv{0, y}, {x, 0}, {x, y}}) {
+        if (mv != h264e_mv{} && !h264e_mv_differs(a_.vector_limit, mv, {}))
+            TryCandidate(a_.place + mv);
+    }
 }
 
 // The predicted vector costs no bits, so it may be a little worse than the skip vector.
