@@ -527,7 +527,7 @@ ZEL_API uint32_t ZelVideoPushMediaPacket(uint32_t channel, uint32_t kind, const 
 ZEL_API uint32_t ZelaudioSetDumpFile(uint32_t channel, const char* file_name);
 ZEL_API uint32_t ZelVideoSetDumpFile(uint32_t channel, const char* file_name);
 
-/* A muted channel sends nothing; one on hold neither sends nor receives. A video channel that would
+/* A muted channel sends nothing but keys; one on hold neither sends nor receives. A video channel that would
  * send again needs an open camera: else 18, and it stays muted or on hold. */
 ZEL_API uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelVideoSetMute(uint32_t channel, uint32_t on);

@@ -1,6 +1,7 @@
 // Life of a channel's sound, and its ways.
 #include "engine/channel_audio.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/rate_codes.h"
@@ -104,6 +105,7 @@ void tChannelAudio::Stop() {
 void tChannelAudio::Reset() {
     decoder_->Start();
     lastInputMs_.reset();
+    hasInput_ = true;
     encoder_->Reset(true, 0, 0, false);
 }
 
@@ -140,7 +142,7 @@ void tChannelAudio::ResumeTimestamp() {
 }
 
 void tChannelAudio::EncodeStep(bool signalled) {
-    if (signalled) PushInput();
+    PushInput(signalled);
     const uint32_t now = Clock::System().TickMs();
     if (now - lastKeyCheck_ > kKeyCheckMs) {
         lastKeyCheck_ = now;
@@ -151,21 +153,38 @@ void tChannelAudio::EncodeStep(bool signalled) {
     engine_.GetArs().Process(Clock::System().TickMs(), handle_);
 }
 
-void tChannelAudio::PushInput() {
+void tChannelAudio::PushInput(bool signalled) {
     std::array<int16_t, kInputBlock> samples;
-    const size_t count = input_->Read(samples);
-    if (count == 0) return;
-    // If time stood still in a pause, the other end would take it for a delay of the network.
+    const size_t count = signalled ? input_->Read(samples) : 0;
     const uint32_t now = Clock::System().TickMs();
     const uint32_t pause = now - lastInputMs_.value_or(now);
+    if (!lastInputMs_) lastInputMs_ = now;
+    const bool closed = pause >= kClosedMicMs;
+    if (count == 0 && hasInput_ && !closed) return;
     lastInputMs_ = now;
-    if (pause >= kClosedMicMs) {
+    hasInput_ = count > 0;
+    // If time stood still in a pause, the other end would take it for a delay of the network.
+    if (closed)
         encoder_->SkipSamples(size_t{GetSampleRateHz(inputRate_)} / 1000 * pause);
-    }
-    if (channel_.IsLive()) {
-        encoder_->PushSamples({samples.data(), count});
-    } else {
-        encoder_->SkipSamples(count);
+    else if (!hasInput_)
+        EncodeSilence(pause);
+    if (hasInput_) Encode({samples.data(), count}, !channel_.IsLive());
+}
+
+// Muted, the encoder still sends keys.
+void tChannelAudio::Encode(std::span<const int16_t> samples, bool mute) {
+    if (mute != muted_) encoder_->SetParams({.mute = muted_ = mute});
+    encoder_->PushSamples(samples);
+}
+
+void tChannelAudio::EncodeSilence(uint32_t ms) {
+    constexpr uint64_t kUnits = 10'000;
+    constexpr std::array<int16_t, kInputBlock> kSilence{};
+    restOfSilence_ += uint64_t{GetSampleRateX10(inputRate_)} * ms;
+    while (restOfSilence_ >= kUnits) {
+        const size_t count = std::min<uint64_t>(restOfSilence_ / kUnits, kSilence.size());
+        restOfSilence_ -= count * kUnits;
+        Encode(std::span(kSilence).first(count), true);
     }
 }
 

@@ -81,7 +81,9 @@ private:
     bool OpenInput(tiExtendedIO& io);
     uint32_t ChooseMixTag(bool hook, uint32_t group) const;
     void RegisterStream();
-    void PushInput();  // moves waiting samples from the mixer into the encoder, or away
+    void PushInput(bool signalled);  // from the mixer into the encoder
+    void Encode(std::span<const int16_t> samples, bool mute);
+    void EncodeSilence(uint32_t ms);
 
     // A codec of another sample rate takes the mixer input with it.
     bool SetEncoderParams(const tAudioEncoderParams& params);
@@ -116,7 +118,11 @@ private:
     std::vector<std::unique_ptr<tExtAudioCodec>> clientCodecs_;
     uint32_t lastCodecType_ = CT_USER - 1;
 
+    // Of the encode thread.
     std::optional<uint32_t> lastInputMs_;
+    bool hasInput_ = true;  // else the clock stands in for the microphone
+    bool muted_ = false;
+    uint64_t restOfSilence_ = 0;  // in 1/10000 samples
     uint32_t lastKeyCheck_ = 0;
     tExtendedIOChannelParams inputParams_;
     bool hook_ = false;  // as the client set it

@@ -81,7 +81,13 @@ void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {
     while (true) {
         if (filled_ < packet) {
             const size_t count = std::min(packet - filled_, samples.size());
-            std::copy_n(samples.begin(), count, frame_.begin() + filled_);
+            const auto place = frame_.begin() + static_cast<ptrdiff_t>(filled_);
+            // What is said while muted isn't even heard when a tone fades in, or in the rest of a
+            // packet that goes out after the unmuting.
+            if (mute_)
+                std::fill_n(place, count, int16_t{0});
+            else
+                std::copy_n(samples.begin(), count, place);
             samples = samples.subspan(count);
             filled_ += count;
         }

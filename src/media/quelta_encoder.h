@@ -30,7 +30,7 @@ struct tAudioEncoderParams {
     std::optional<tFecScheme> fec{};
     std::optional<uint32_t> grouping{};  // codec frames per packet
     std::optional<bool> activityMarking{};
-    std::optional<bool> mute{};
+    std::optional<bool> mute{};  // keys and time go on
     std::optional<bool> wallClock{};  // stamp packets with the time of their first sample
     std::optional<tiPacketSink*> outgoingQueue{};  // must outlive the encoder, or be replaced
     std::optional<uint32_t> inputRate{};           // of what PushSamples gets
@@ -67,7 +67,7 @@ public:
 
     // Blocks of any length.
     void PushSamples(std::span<const int16_t> samples);
-    // Samples that nobody is to hear: only their time passes.
+    // Samples that never came: only their time passes.
     void SkipSamples(size_t count);
 
     // SetParams answers 0, or -2 when there is no codec to take the rest of the fields. What the

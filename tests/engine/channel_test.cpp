@@ -468,6 +468,39 @@ TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
     EXPECT_LT(statistics.target_delay, 150.0f);
 }
 
+TEST_F(Channels, SendKeysWhateverIsMuted) {
+    const auto muteMicrophone = [](uint32_t, uint32_t on) { return ZelaudioSetMicMute(on != 0); };
+    const struct {
+        uint32_t (*mute)(uint32_t channel, uint32_t on);
+        bool tones;
+    } cases[] = {{ZelaudioSetMute, false}, {muteMicrophone, false}, {muteMicrophone, true}};
+    for (const auto& c : cases) {
+        WireEnd a, b;
+        a.Connect(b);
+        Keys keys;
+        ZelaudioSetDTMFDecoderCallback(&keys, b.channel, Keys::OnKey);
+        tZelDtmfParams params{};
+        params.mask = ZEL_DTMF_SEND_TONES | ZEL_DTMF_DETECT_TONES;
+        params.send_tones = params.detect_tones = c.tones;
+        for (WireEnd* end : {&a, &b}) {
+            UsePlainSamples(end->channel);
+            ASSERT_EQ(ZelaudioSetDTMFParams(end->channel, &params), 0u);
+        }
+        ASSERT_EQ(c.mute(a.channel, 1), 0u);
+        ASSERT_EQ(b.Start(), 0u);
+        ASSERT_EQ(a.Start(), 0u);
+        EXPECT_EQ(ZelaudioPushDTMFString(a.channel, "15", 100), 0u);
+        EXPECT_TRUE(WaitFor([&] { return keys.Text() == "15"; })) << keys.Text();
+        const auto speaks = [&] {
+            return std::ranges::any_of(
+                a.TakeSent(), [](auto& p) { return p.IsRtp() && p.PayloadType() == 96; });
+        };
+        EXPECT_EQ(speaks(), c.tones);
+        ASSERT_EQ(c.mute(a.channel, 0), 0u);
+        EXPECT_TRUE(WaitFor(speaks));
+    }
+}
+
 // L16 as a client might write it who doesn't know that a stop waits for him.
 struct CuriousCodec {
     static inline std::atomic<uint32_t> coded, decoded, released;

@@ -154,6 +154,12 @@ TEST_F(QueltaEncoder, ToneKeysSoundInTheVoiceEvenWhenMuted) {
                 peak, std::abs(reinterpret_cast<const int16_t*>(sent.payload.data())[i]));
     }
     EXPECT_NEAR(peak, 16000, 300);
+    // Not a millisecond of the voice, neither before the tone nor behind it.
+    const auto isSilent = [](const int16_t* samples) {
+        return std::all_of(samples, samples + 16, [](int16_t sample) { return sample == 0; });
+    };
+    EXPECT_TRUE(isSilent(reinterpret_cast<const int16_t*>(sent_.front().payload.data())));
+    EXPECT_TRUE(isSilent(reinterpret_cast<const int16_t*>(sent_.back().payload.data()) + 304));
 }
 
 TEST_F(QueltaEncoder, ProtectsVoiceWithParityPackets) {
