@@ -53,8 +53,21 @@ bool tWin32File::WriteAll(const std::byte* data, size_t size) {
     return true;
 }
 
+// What was begun would stand between the data before it and what is written when the disk has room
+// again.
+void tWin32File::TakeBack(uint64_t start) {
+    const bool isLast = lseek(fd_, 0, SEEK_CUR) == lseek(fd_, 0, SEEK_END);
+    [[maybe_unused]] const bool cut = isLast && ftruncate(fd_, static_cast<off_t>(start)) == 0;
+    Seek(start);
+}
+
 size_t tWin32File::Write(std::span<const std::byte> data) {
-    if (!text_) return WriteAll(data.data(), data.size()) ? data.size() : 0;
+    if (!text_) {
+        const uint64_t start = Position();
+        if (WriteAll(data.data(), data.size())) return data.size();
+        TakeBack(start);
+        return 0;
+    }
 
     static constexpr std::byte kCrLf[] = {std::byte{'\r'}, std::byte{'\n'}};
     size_t done = 0;

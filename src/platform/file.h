@@ -23,8 +23,10 @@ public:
     bool Close();
     bool IsOpen() const { return fd_ >= 0; }
 
-    // The bytes read or written; fewer at the end of the file or after an error.
+    // The bytes read; fewer at the end of the file or after an error.
     size_t Read(std::span<std::byte> out);
+    // The bytes written: all or, after an error, none, and the next write takes their place. In a
+    // text the lines before the error stay.
     size_t Write(std::span<const std::byte> data);
 
     bool Seek(uint64_t position);
@@ -32,6 +34,7 @@ public:
 
 private:
     bool WriteAll(const std::byte* data, size_t size);
+    void TakeBack(uint64_t start);
 
     int fd_ = -1;
     bool text_ = false;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -236,6 +238,45 @@ TEST_F(StreamsTest, AFullDiskIsNoticed) {
     recorder.sink = ZEL_STREAM_WAVE_FILE;
     EXPECT_FALSE(tAudioStreamSink::Create(recorder, error));
     EXPECT_EQ(error, uint32_t{ZEL_NO_FILE});
+}
+
+// The file may not grow for a moment, in the middle of a write.
+TEST_F(StreamsTest, WhatFollowsAFullDiskIsWhole) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto allow = [&](rlim_t bytes) {
+        const rlimit limit{bytes, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    };
+    for (const uint32_t kind : {ZEL_STREAM_FILE, ZEL_STREAM_WAVE_FILE, ZEL_STREAM_CODED_FILE}) {
+        const std::string path = Path("recording");
+        tZelRecorder recorder{};
+        recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;
+        recorder.sink = kind;
+        recorder.file_name = path.c_str();
+        uint32_t error = 0;
+        auto sink = tAudioStreamSink::Create(recorder, error);
+        ASSERT_TRUE(sink);
+        Samples kept;
+        int lost = 0;
+        for (int16_t i = 0; i < 100; ++i) {
+            if (i == 50) allow(ReadFile(path).size() + 11);
+            if (i == 55) allow(before.rlim_cur);
+            const Samples frame(320, static_cast<int16_t>(50 * i));
+            if (sink->Write(frame) == frame.size())
+                kept.insert(kept.end(), frame.begin(), frame.end());
+            else
+                ++lost;
+        }
+        sink.reset();
+        EXPECT_EQ(lost, 5) << kind;
+        const Samples heard = Play(path, kind);
+        ASSERT_EQ(heard.size(), kept.size()) << kind;
+        if (kind != ZEL_STREAM_CODED_FILE) {
+            EXPECT_EQ(heard, kept) << kind;
+        }
+    }
 }
 
 TEST_F(StreamsTest, ClientCallbacksAreBelievedOnlyAsFarAsPossible) {
