@@ -1221,8 +1221,8 @@ typedef struct tZelWizardCallbacks {
 /* The wizard plays test signals for 18 s and finds good gains for microphone and speaker, and how the
  * room carries sound between them. The end puts all settings back; the result is the client's to use.
  *
- * Both assistants answer 1 while anybody uses the devices: a call, a player, the other assistant, or
- * an audio channel that was started and not yet deleted. A call that starts ends them early. */
+ * Both assistants answer 1 while anybody uses the devices: a call, a player or the other assistant. A
+ * call that starts ends them early, and so does another choice of devices. */
 
 /* `callbacks` may be NULL. */
 ZEL_API uint32_t ZelAudioWizardStart(const tZelWizardCallbacks* callbacks);
@@ -1230,7 +1230,9 @@ ZEL_API uint32_t ZelAudioWizardStart(const tZelWizardCallbacks* callbacks);
 ZEL_API uint32_t ZelAudioWizardStop(uint32_t save);
 ZEL_API uint32_t ZelAudioWizardGetResultSize(uint32_t* size);
 /* A block for ZelaudioSetSolvaneConfigBlock: 75 big-endian words, of which the third and the fourth
- * are the gains of microphone and speaker. 1 before a successful run or with too small a buffer. */
+ * are the gains of microphone and speaker. When each of the last 65 is 1023, the microphone heard
+ * nothing of the test signals: it is silent, or far from the speaker, as a headset's. 1 before a
+ * successful run or with too small a buffer. */
 ZEL_API uint32_t ZelAudioWizardGetResultData(void* buffer, uint32_t size);
 
 typedef struct tZelDetectCallbacks {

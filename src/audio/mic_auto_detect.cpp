@@ -81,13 +81,22 @@ void tMicAutoDetect::ThreadProc() {
 void tMicAutoDetect::MeasureAll() {
     for (size_t i = 1; i < entries_.size(); ++i) {
         MeasureDevice(entries_[i]);
-        if (StopEvent().IsSet()) return;
+        if (StopEvent().IsSet() || IsAnyGone()) return;
     }
     choice_ = ChooseMicrophone(entries_, devices_.CheckDefaultInputDevice());
 }
 
+bool tMicAutoDetect::IsAnyGone() const {
+    const std::vector<AudioDevice> devices = backend_.Devices(Dir::Capture);
+    return std::any_of(entries_.begin() + 1, entries_.end(), [&](const tMicDetectEntry& entry) {
+        return std::ranges::none_of(devices, [&](const AudioDevice& device) {
+            return device.name.starts_with(entry.name);
+        });
+    });
+}
+
 void tMicAutoDetect::MeasureDevice(tMicDetectEntry& entry) {
-    if (!audio_.SetInputDeviceName(entry.name)) return;
+    if (!audio_.ListenTo(entry.name)) return;
     entry.usbOrBluetooth = devices_.IsInputUsbOrBluetooth();
     const std::vector<AudioDevice> devices = backend_.Devices(Dir::Capture);
     const auto device = std::ranges::find(devices, entry.name, &AudioDevice::name);
@@ -132,9 +141,11 @@ void tMicAutoDetect::MeasureMicrophone(tMicDetectEntry& entry, PcmStream& stream
 
 uint32_t tMicAutoDetect::MeasureAtFullGain(PcmStream& stream) {
     const uint16_t before = devices_.GetMicGain();
+    const std::string device = devices_.GetInputDeviceName();
     devices_.SetMicGain(65535);
     const uint32_t level = MeasureLevel(stream);
-    devices_.SetMicGain(before);
+    // One that is gone has given way to another, whose gain is its own.
+    if (devices_.GetInputDeviceName() == device) devices_.SetMicGain(before);
     return level;
 }
 

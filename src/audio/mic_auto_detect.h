@@ -40,6 +40,7 @@ public:
 private:
     void ThreadProc() override;
     void MeasureAll();
+    bool IsAnyGone() const;
     void MeasureDevice(tMicDetectEntry& entry);
     void MeasureMicrophone(tMicDetectEntry& entry, PcmStream& stream);
     uint32_t MeasureAtFullGain(PcmStream& stream);

@@ -66,9 +66,14 @@ tAudioDataHook* tSpeechEnh::GetAudioDataHook(uint32_t id) {
 // ---- running
 
 bool tSpeechEnh::Start(CaptureMode microphone) {
+    StopAssistants();
+    return StartAudio(microphone);
+}
+
+// Without the control lock: their threads take it.
+void tSpeechEnh::StopAssistants() {
     if (wizard_.IsRunning()) wizard_.StopWizard(false);
     if (detection_.IsRunning()) detection_.Stop();
-    return StartAudio(microphone);
 }
 
 bool tSpeechEnh::StartAudio(CaptureMode microphone) {
@@ -203,13 +208,17 @@ bool tSpeechEnh::IsInUse() {
 }
 
 bool tSpeechEnh::StartMeasuring() {
-    micGainBefore_ = GetMicGain();
-    speakerGainBefore_ = GetSpeakerGain();
+    {
+        const tLockGuard state(stateLock_);
+        micGain_ = devices_.GetMicGain();
+        speakerGain_ = devices_.GetSpeakerGain();
+        gainsTaken_ = true;
+    }
     duplex_.BeginMeasuring();
     return StartAudio(CaptureMode::Required);
 }
 
-void tSpeechEnh::StopMeasuring() {
+bool tSpeechEnh::StopMeasuring() {
     {
         const tLockGuard control(controlLock_);
         started_ = false;
@@ -222,9 +231,28 @@ void tSpeechEnh::StopMeasuring() {
             InternalStop();
         }
     }
-    SetMicGain(micGainBefore_);
-    SetSpeakerGain(speakerGainBefore_);
+    const bool undisturbed = ReturnGains();
     duplex_.EndMeasuring();
+    return undisturbed;
+}
+
+bool tSpeechEnh::TryMicGain(uint16_t gain) {
+    const tLockGuard state(stateLock_);
+    if (gainsTaken_) path_.SetMicGain(gain);
+    return gainsTaken_;
+}
+
+bool tSpeechEnh::TrySpeakerGain(uint16_t gain) {
+    const tLockGuard state(stateLock_);
+    if (gainsTaken_ && devices_.GetSpeakerGain() != gain) devices_.SetSpeakerGain(gain);
+    return gainsTaken_;
+}
+
+bool tSpeechEnh::ReturnGains() {
+    const tLockGuard state(stateLock_);
+    TryMicGain(micGain_);
+    TrySpeakerGain(speakerGain_);
+    return gainsTaken_.exchange(false);
 }
 
 int32_t tSpeechEnh::OnCaptureData(std::span<int16_t> samples, std::span<const int16_t> reference) {
@@ -277,6 +305,20 @@ std::vector<std::string> tSpeechEnh::EnumNames(Side side) {
                                    pointers.begin() + std::min<size_t>(filled, pointers.size()));
     for (const std::string& name : names) log_.Print(kLogWarnings, "\t%s", name.c_str());
     return names;
+}
+
+bool tSpeechEnh::SetInputDeviceName(const std::string& name) {
+    StopAssistants();
+    return SwitchDevice(Side::Input, name);
+}
+
+bool tSpeechEnh::SetOutputDeviceName(const std::string& name) {
+    StopAssistants();
+    return SwitchDevice(Side::Output, name);
+}
+
+bool tSpeechEnh::ListenTo(const std::string& inputDevice) {
+    return SwitchDevice(Side::Input, inputDevice);
 }
 
 bool tSpeechEnh::SwitchDevice(Side side, const std::string& name) {
@@ -375,6 +417,7 @@ void tSpeechEnh::OnDeviceListChange() {
     if (wanted_) {
         boost_.Restore();
         StopThread();
+        ReturnGains();
     }
     SelectDevice(Side::Input, devices_.GetInputDeviceName());
     SelectDevice(Side::Output, devices_.GetOutputDeviceName());
@@ -410,6 +453,10 @@ void tSpeechEnh::SetMicGain(uint16_t gain) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetMicGain(Gain=%d)", gain);
     const tLockGuard state(stateLock_);
     log_.SetError(0);
+    if (gainsTaken_) {
+        micGain_ = gain;
+        return;
+    }
     if (path_.GetGainControl()) {
         gain = path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckMicGain(gain); });
     }
@@ -420,6 +467,10 @@ void tSpeechEnh::SetSpeakerGain(uint16_t gain) {
     const tLogScope scope(&log_, kLogWarnings, "tiSysAudioControl::SetSpeakerGain(Gain=%d)", gain);
     const tLockGuard state(stateLock_);
     log_.SetError(0);
+    if (gainsTaken_) {
+        speakerGain_ = gain;
+        return;
+    }
     devices_.SetSpeakerGain(
         path_.WithProcessor([gain](tSlvProcessor& p) { return p.CheckSpkGain(gain); }));
 }

@@ -53,9 +53,9 @@ public:
 
     std::string GetInputDeviceName() { return GetName(Side::Input); }
     std::string GetOutputDeviceName() { return GetName(Side::Output); }
-    // Empty: the system's default.
-    bool SetInputDeviceName(const std::string& name) { return SwitchDevice(Side::Input, name); }
-    bool SetOutputDeviceName(const std::string& name) { return SwitchDevice(Side::Output, name); }
+    // Empty: the system's default. A wizard or microphone search that runs ends.
+    bool SetInputDeviceName(const std::string& name);
+    bool SetOutputDeviceName(const std::string& name);
     std::vector<std::string> EnumInputDeviceNames() { return EnumNames(Side::Input); }
     std::vector<std::string> EnumOutputDeviceNames() { return EnumNames(Side::Output); }
     int32_t GetDeviceCapabilities(uint32_t& flags);  // 0 on success
@@ -64,10 +64,13 @@ public:
     uint16_t GetMicLevel();
     uint16_t GetSpeakerLevel();
 
-    // Gains run from 0 to 65535.
-    uint16_t GetMicGain() { return devices_.GetMicGain(); }
+    // Gains run from 0 to 65535. While the wizard plays with them, these speak of what holds
+    // afterwards.
+    uint16_t GetMicGain() { return gainsTaken_ ? micGain_.load() : devices_.GetMicGain(); }
     void SetMicGain(uint16_t gain);
-    uint16_t GetSpeakerGain() { return devices_.GetSpeakerGain(); }
+    uint16_t GetSpeakerGain() {
+        return gainsTaken_ ? speakerGain_.load() : devices_.GetSpeakerGain();
+    }
     void SetSpeakerGain(uint16_t gain);
     bool GetSpeakerMute() { return devices_.GetSpeakerMute(); }
     void SetSpeakerMute(bool mute);
@@ -107,8 +110,13 @@ public:
     bool IsInUse();  // by anybody
     // Opens the devices for the wizard's thread, which plays with the gains and wants the sound as
     // it is. The end puts all back, also after a start that failed.
+    // Once another device has taken the place of one, the gains are back already: the last three
+    // are false then.
     bool StartMeasuring();
-    void StopMeasuring();
+    bool TryMicGain(uint16_t gain);
+    bool TrySpeakerGain(uint16_t gain);
+    bool StopMeasuring();
+    bool ListenTo(const std::string& inputDevice);  // for the search
     // Selects it even when it doesn't open, as a device that is lost for now.
     void PutBackInputDevice(const std::string& name);
 
@@ -135,6 +143,8 @@ private:
     int32_t StartThread() { return StartThread(captureMode_); }
     int32_t StartThread(CaptureMode microphone);
     void StopThread();
+    void StopAssistants();
+    bool ReturnGains();
     bool SwitchDevice(Side side, const std::string& name);
     int32_t SelectDevice(Side side, const std::string& name);
     bool UpdateDeviceRates();
@@ -161,8 +171,9 @@ private:
     // By anybody. Without its thread a device is lost, and is opened again when it comes back.
     std::atomic<bool> wanted_{false};
     CaptureMode captureMode_ = CaptureMode::Required;
-    uint16_t micGainBefore_ = 0;  // the wizard
-    uint16_t speakerGainBefore_ = 0;
+    std::atomic<bool> gainsTaken_{false};
+    std::atomic<uint16_t> micGain_{0};  // while they are taken: the client's
+    std::atomic<uint16_t> speakerGain_{0};
     std::atomic<uint32_t> captureRate_{0};  // sample rate codes
     std::atomic<uint32_t> playbackRate_{0};
 };

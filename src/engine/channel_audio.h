@@ -125,7 +125,7 @@ private:
     uint64_t restOfSilence_ = 0;  // in 1/10000 samples
     uint32_t lastKeyCheck_ = 0;
     tExtendedIOChannelParams inputParams_;
-    bool hook_ = false;  // as the client set it
+    bool hook_ = false;                   // as the client set it
     std::atomic<uint32_t> inputRate_{0};  // the same code, for the encode thread
     tZelAudioArs ars_{0, 0, 60000, 2000, 34200};
 

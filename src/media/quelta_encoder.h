@@ -30,7 +30,7 @@ struct tAudioEncoderParams {
     std::optional<tFecScheme> fec{};
     std::optional<uint32_t> grouping{};  // codec frames per packet
     std::optional<bool> activityMarking{};
-    std::optional<bool> mute{};  // keys and time go on
+    std::optional<bool> mute{};       // keys and time go on
     std::optional<bool> wallClock{};  // stamp packets with the time of their first sample
     std::optional<tiPacketSink*> outgoingQueue{};  // must outlive the encoder, or be replaced
     std::optional<uint32_t> inputRate{};           // of what PushSamples gets

@@ -8,7 +8,9 @@
 #include <cstring>
 #include <utility>
 
-tWin32File::~tWin32File() { Close(); }
+tWin32File::~tWin32File() {
+    Close();
+}
 
 bool tWin32File::Open(const std::string& path, Mode mode, bool text, unsigned permissions) {
     Close();

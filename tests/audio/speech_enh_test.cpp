@@ -1,11 +1,11 @@
 #include "audio/speech_enh.h"
-#include "eventually.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <atomic>
 
+#include "eventually.h"
 #include "platform/audio/virtual_audio.h"
 #include "signals.h"
 
@@ -362,6 +362,53 @@ TEST(SpeechEnhDevices, OnlyAChangeOfItsOwnDevicesDisturbsACall) {
     backend->FailOpening(Dir::Render, true);
     change([&] { backend->SetDefault(Dir::Render, speaker.id); });
     EXPECT_NE(audio.GetAudioStatus(), 0) << "it follows the system's default device";
+}
+
+// What two devices have in common says nothing about either, and each has a volume of its own.
+TEST(SpeechEnhDevices, AnotherDeviceEndsTheAssistants) {
+    const AudioDevice headset{"h", "Headset", ""}, desk{"d", "Desk", ""};
+    const std::pair<const char*, void (*)(VirtualAudio&, tSpeechEnh&)> changes[] = {
+        {"pulled",
+         [](VirtualAudio& b, tSpeechEnh&) {
+             b.SetDevices(Dir::Capture, {{"d", "Desk", ""}});
+         }},
+        {"default", [](VirtualAudio& b, tSpeechEnh&) { b.SetDefault(Dir::Capture, "d"); }},
+        {"chosen", [](VirtualAudio&, tSpeechEnh& audio) { audio.SetInputDeviceName("Desk"); }}};
+    for (const auto& [name, change] : changes) {
+        for (const bool wizard : {true, false}) {
+            if (!wizard && std::string(name) == "default") continue;  // it hears them one by one
+            SCOPED_TRACE(testing::Message() << name << (wizard ? " wizard" : " search"));
+            LateTimers timers;
+            tMessageHub messages(nullptr);
+            messages.Start();
+            const auto backend = std::make_shared<VirtualAudio>();
+            backend->SetDevices(Dir::Capture, {headset, desk});
+            backend->SetVolume({"h"}, 26000);
+            backend->SetVolume({"d"}, 40000);
+            const auto volume = [&](const char* id) {
+                uint16_t level = 0;
+                bool mute;
+                return backend->GetVolume({id}, level, mute) ? int(level) : -1;
+            };
+            tSpeechEnh audio(backend, nullptr, &timers, &messages);
+            const int before = volume("h");
+            std::atomic<int> finished{-1};
+            const tAssistantListener listener{{}, [&](uint32_t status) { finished = int(status); }};
+            ASSERT_TRUE(wizard ? audio.GetAudioWizard().StartWizard(listener)
+                               : audio.GetMicAutoDetect().Start(listener));
+            EXPECT_TRUE(Eventually([&] { return volume("h") != before; }));
+            change(*backend, audio);
+            EXPECT_TRUE(Eventually([&] {
+                timers.Fire();
+                return finished == 0;
+            })) << finished;
+            EXPECT_EQ(audio.GetMicAutoDetect().GetResultDeviceName(), nullptr);
+            EXPECT_EQ(volume("d"), 40000);
+            if (std::string(name) != "pulled") {
+                EXPECT_EQ(volume("h"), before);
+            }
+        }
+    }
 }
 
 TEST(SpeechEnhDevices, AChangeWhileTheEngineEndsFindsItWhole) {

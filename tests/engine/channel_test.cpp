@@ -492,8 +492,8 @@ TEST_F(Channels, SendKeysWhateverIsMuted) {
         EXPECT_EQ(ZelaudioPushDTMFString(a.channel, "15", 100), 0u);
         EXPECT_TRUE(WaitFor([&] { return keys.Text() == "15"; })) << keys.Text();
         const auto speaks = [&] {
-            return std::ranges::any_of(
-                a.TakeSent(), [](auto& p) { return p.IsRtp() && p.PayloadType() == 96; });
+            return std::ranges::any_of(a.TakeSent(),
+                                       [](auto& p) { return p.IsRtp() && p.PayloadType() == 96; });
         };
         EXPECT_EQ(speaks(), c.tones);
         ASSERT_EQ(c.mute(a.channel, 0), 0u);

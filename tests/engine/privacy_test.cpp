@@ -24,8 +24,8 @@ class Recording {
 public:
     Recording(uint32_t target, uint32_t targetId, bool mic) {
         tZelRecorder recorder{};
-        recorder.mask = ZEL_RECORDER_TARGET | ZEL_RECORDER_MIC | ZEL_RECORDER_SINK |
-                        ZEL_RECORDER_CALLBACKS;
+        recorder.mask =
+            ZEL_RECORDER_TARGET | ZEL_RECORDER_MIC | ZEL_RECORDER_SINK | ZEL_RECORDER_CALLBACKS;
         recorder.target = target;
         recorder.target_id = targetId;
         recorder.mic = mic;

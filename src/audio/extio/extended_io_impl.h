@@ -41,7 +41,7 @@ public:
     bool SetParams(const tExtendedIOParams& params) override;
     bool HasEndpoints();  // that need the devices: not the inputs of channels that don't run
     bool HasReaders();    // the same, of inputs alone
-    void Cleanup();  // ends what its owners have left
+    void Cleanup();       // ends what its owners have left
 
     // For the devices' side.
     void SetDeviceRate(uint32_t rateCode);

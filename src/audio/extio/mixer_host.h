@@ -14,7 +14,7 @@ public:
 
     // These two take no lock and return at once.
     virtual void OnSpecialOutputs(int change) = 0;  // players came (1) or went (-1)
-    virtual void OnLastEndpointGone() = 0;  // or the last reader
+    virtual void OnLastEndpointGone() = 0;          // or the last reader
 
 protected:
     ~tiMixerHost() = default;

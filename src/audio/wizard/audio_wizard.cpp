@@ -55,8 +55,8 @@ bool tAudioWizard::GetResData(std::span<uint8_t> out) {
 void tAudioWizard::ThreadProc() {
     const tLogScope scope(&log_, kLogWarnings, "tAudioWizard::ThreadProc()");
     tWizardAnalyzer analyzer;
-    const bool done = audio_.StartMeasuring() && Measure(analyzer);
-    audio_.StopMeasuring();
+    const bool measured = audio_.StartMeasuring() && Measure(analyzer);
+    const bool done = audio_.StopMeasuring() && measured;
     if (done) {
         const tLockGuard state(stateLock_);
         result_ = analyzer.GetResult();
@@ -69,8 +69,6 @@ void tAudioWizard::ThreadProc() {
 bool tAudioWizard::Measure(tWizardAnalyzer& analyzer) {
     const tExtendedIOChannelParams params{.mask = tExtendedIOChannelParams::kRate,
                                           .rateCode = ZEL_RATE_16000};
-    micGain_ = audio_.GetMicGain();
-    speakerGain_ = audio_.GetSpeakerGain();
     heard_.Init(kStepsHeld * kStep);
     audio_.GetAudioDataHook(ZEL_HOOK_REFERENCE)->AddSink(&OnReference, this, 0);
     audio_.GetAudioDataHook(ZEL_HOOK_UNPROCESSED)->AddSink(&OnMicrophone, this, 0);
@@ -108,11 +106,11 @@ bool tAudioWizard::Analyse(tWizardAnalyzer& analyzer) {
         std::array<int16_t, kStep> microphone;
         heard_.Read(reference, microphone);
         analyzer.Listen(reference, microphone);
-        const uint16_t micGain = analyzer.GetMicGain();
-        const uint16_t speakerGain = analyzer.GetSpeakerGain();
-        if (std::exchange(micGain_, micGain) != micGain) audio_.SetMicGain(micGain);
-        if (std::exchange(speakerGain_, speakerGain) != speakerGain)
-            audio_.SetSpeakerGain(speakerGain);
+        // What two devices have in common says nothing about either.
+        if (!audio_.TryMicGain(analyzer.GetMicGain()) ||
+            !audio_.TrySpeakerGain(analyzer.GetSpeakerGain())) {
+            return false;
+        }
         if (listener_.progress) listener_.progress(analyzer.GetProgress());
     }
     return !analyzer.IsDone();

@@ -55,8 +55,6 @@ private:
     std::atomic<bool> running_{false};
 
     tWizardAnalyzer* analyzer_ = nullptr;  // while the output is registered
-    uint16_t micGain_ = 0;                 // as last applied
-    uint16_t speakerGain_ = 0;
     std::array<int16_t, kStep> played_{};  // beside the microphone's next block
     tSampleRingPair heard_;
     Event data_{Event::Reset::Automatic};
