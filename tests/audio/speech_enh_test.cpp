@@ -220,6 +220,22 @@ TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
     EXPECT_EQ(GetParams().AutoMode, 1);
 }
 
+TEST(SpeechEnhDevices, ACallBeginsWithTheUsersVolumes) {
+    for (const uint16_t volume : {19660, 52428, 65535}) {
+        const auto backend = std::make_shared<VirtualAudio>();
+        const std::string microphone = backend->DefaultId(Dir::Capture);
+        ASSERT_TRUE(backend->SetVolume({microphone}, volume));
+        tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
+        audio.GetDuplexSettings().Set({.mask = tSolvaneParams::kGainControl, .GainControl = 1});
+        uint16_t level = 0;
+        bool mute = false;
+        EXPECT_TRUE(backend->GetVolume({microphone}, level, mute));
+        EXPECT_EQ(level, volume);
+        EXPECT_TRUE(audio.Start());
+        EXPECT_EQ(audio.GetMicGain(), volume);
+    }
+}
+
 TEST_F(SpeechEnhTest, GainControlHoldsTheMicrophoneUp) {
     EXPECT_TRUE(audio.Start());
     audio.SetMicGain(1000);

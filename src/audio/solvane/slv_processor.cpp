@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr uint16_t kStartMicGain = 43690;
-
 constexpr const char* kModuleNames[kSlvModuleCount] = {"SLV_MODULE_FULL SLV_MODULE_GEN",
                                                        "SLV_MODULE_FULL SLV_MODULE_GEN",
                                                        "SLV_MODULE_PCM_TRACING",
@@ -55,7 +53,6 @@ tSlvProcessor::tSlvProcessor(const tConfig& config, tiSlvHost& host)
     enabled_.fill(true);
     enabled_[kSlvModuleGen] = false;
     nearEnd_.Init(config.micRate);
-    host.SetMicGain(kStartMicGain);
 }
 
 tSlvProcessor::~tSlvProcessor() = default;
