@@ -251,7 +251,9 @@ typedef struct tSolvaneSettings {
     uint8_t nonlinear_processing;
     uint8_t comfort_noise;
     uint8_t noise_suppression;
-    uint8_t gain_control; /* moves the microphone's volume to a good level */
+    /* Moves the microphone's volume to a good level while a call has it, from where the user had it;
+     * there it stays. Nothing else moves it, but the wizard for the time of its run. */
+    uint8_t gain_control;
 } tSolvaneSettings;
 
 ZEL_API uint32_t ZelaudioGetSolvaneParams(tSolvaneSettings* settings);

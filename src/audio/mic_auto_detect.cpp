@@ -20,6 +20,7 @@ constexpr uint32_t kMaxSwitches = 8;  // each doubles the time
 constexpr uint32_t kRate = 44100;
 constexpr size_t kRecording = kRate / 10;
 constexpr int kDiscarded = 2;  // devices need a moment
+constexpr int kHeard = 6;      // longer than the pauses between words
 constexpr uint32_t kLookMs = 10;
 constexpr uint32_t kPatienceMs = 3000;  // with a device that records nothing
 
@@ -149,14 +150,14 @@ uint32_t tMicAutoDetect::MeasureAtFullGain(PcmStream& stream) {
     return level;
 }
 
-// 0 when it is stopped or hears nothing at all.
+// Of the loudest moment. 0 when it is stopped or hears nothing at all.
 uint32_t tMicAutoDetect::MeasureLevel(PcmStream& stream) {
     std::vector<int16_t> samples(kRecording);
     PcmBlock block;
     block.data = samples.data();
     block.samples = kRecording;
     uint32_t level = 0;
-    for (int i = 0; i <= kDiscarded && stream.Queue(block); ++i) {
+    for (int i = 0; i < kDiscarded + kHeard && stream.Queue(block); ++i) {
         uint32_t position = 0;
         for (uint32_t waited = 0; !block.done; waited += kLookMs) {
             const bool goesOn = stream.Position(position) && waited < kPatienceMs;
@@ -165,7 +166,8 @@ uint32_t tMicAutoDetect::MeasureLevel(PcmStream& stream) {
                 return 0;
             }
         }
-        if (i == kDiscarded) level = GetLevel(std::span(samples).first(block.recorded));
+        if (i < kDiscarded) continue;
+        level = std::max(level, GetLevel(std::span(samples).first(block.recorded)));
     }
     return level;
 }

@@ -57,6 +57,23 @@ TEST(MicDetect, SelectsWhatItFoundWhenAsked) {
     EXPECT_EQ(audio.GetInputDeviceName(), "Windows Default Device");
 }
 
+TEST(MicDetect, HearsWhoeverPausesBetweenWords) {
+    const auto backend = std::make_shared<VirtualAudio>();
+    backend->SetDevices(Dir::Capture, {{"one", "One", ""}});
+    int ms = 0;
+    backend->SetMicrophone([&](std::span<int16_t> heard) {
+        for (size_t i = 0; i < heard.size(); ++i)
+            heard[i] = ms % 550 < 40 ? int16_t(i % 2 ? 12000 : -12000) : int16_t{0};
+        ++ms;
+    });
+    tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
+    tMicAutoDetect& detection = audio.GetMicAutoDetect();
+    ASSERT_TRUE(detection.Start({}));
+    ASSERT_TRUE(Eventually([&] { return !detection.IsRunning(); }, 20'000));
+    EXPECT_NE(detection.GetResultDeviceName(), nullptr);
+    backend->SetMicrophone(nullptr);
+}
+
 // A player may have taken the devices meanwhile, and lost them.
 TEST(MicDetect, GivesTheClientsDeviceBackEvenWhenItDoesNotOpen) {
     const auto backend = std::make_shared<VirtualAudio>();
