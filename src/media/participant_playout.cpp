@@ -68,7 +68,11 @@ void tParticipantPlayout::Reset(bool resetDecoder) {
 
 void tParticipantPlayout::StartAgain() {
     const uint16_t lastPlayed = jitter_.LastPlayed();
-    jitter_.StartAgain();
+    // Who was away as well, as when a sound server begins anew, doesn't go on where he was.
+    if (Now() - jitter_.LastAcceptTime() > kLongestAbsence)
+        jitter_.Reset(Now());
+    else
+        jitter_.StartAgain();
     ForgetPlaying(true);
     outageSince_ = lastPlayed;
 }

@@ -142,6 +142,19 @@ TEST_F(DecoderTest, SoundFromBeforeAPauseDoesNotDelayWhatFollowsIt) {
     EXPECT_EQ(Listen(1).back(), 51);
 }
 
+TEST_F(DecoderTest, WhenBothWereAwayTheirPauseIsNotPlayed) {
+    Start(1, 4);
+    clock_.Advance(1000);
+    EXPECT_EQ(Pull(), std::nullopt) << "old by now";
+    for (int16_t i = 54; i < 57; ++i) {
+        tTestPacket packet = Voice(i);
+        packet.sequence = uint16_t(i - 49);
+        decoder_.PushPacket(packet);
+    }
+    clock_.Advance(20);
+    EXPECT_EQ(Listen(1).back(), 55);
+}
+
 TEST_F(DecoderTest, StrangersAndReportsChangeNothing) {
     Push(1);
     tTestPacket stranger = Voice(2);

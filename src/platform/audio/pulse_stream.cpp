@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr pa_usec_t kLongestCycle = 100'000;
+constexpr pa_usec_t kShortestQuestionInterval = 10'000;
 constexpr pa_usec_t kLongestQuestionInterval = 1'000'000;
 constexpr uint32_t kReportedLatencyMs = 25;
 
@@ -108,8 +110,13 @@ bool PulseStream::Position(uint32_t& samples) {
     return true;
 }
 
-void PulseStream::AskForTiming() {
+void PulseStream::OnExchange() {
     const pa_usec_t now = pa_rtclock_now();
+    if (now - std::exchange(lastExchange_, now) > kLongestCycle) {
+        clock_.Forget();
+        nextQuestion_ = now;
+        questionInterval_ = kShortestQuestionInterval;
+    }
     if (now < nextQuestion_) return;
     nextQuestion_ = now + questionInterval_;
     questionInterval_ = std::min(2 * questionInterval_, kLongestQuestionInterval);
@@ -118,11 +125,19 @@ void PulseStream::AskForTiming() {
 
 void PulseStream::OnTiming() {
     const pa_timing_info* const timing = pa_stream_get_timing_info(stream_);
-    if (!timing || !timing->playing) return;
+    if (!timing) return;
+    if (!timing->playing) {
+        nextQuestion_ = 0;  // it begins any moment
+        return;
+    }
     const int64_t buffered = (timing->write_index - timing->read_index) /
                              int64_t(pa_frame_size(pa_stream_get_sample_spec(stream_)));
     clock_.Set(PositionBehind(buffered, *timing),
                pa_rtclock_now() - pa_timeval_age(&timing->timestamp));
+}
+
+uint64_t PulseStream::DevicePosition() const {
+    return clock_.Position(std::min(pa_rtclock_now(), lastExchange_ + kLongestCycle));
 }
 
 PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& device, uint32_t rate)
@@ -176,9 +191,10 @@ void PulseRenderStream::Fill(size_t bytes) {
         if (pa_stream_write(stream_, out, size, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
         bytes -= size;
     }
-    AskForTiming();
+    OnExchange();
     // It falls slowly: a late answer of ours makes it look shorter.
-    if (clock_.IsSet()) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - Played());
+    const uint64_t played = std::min(DevicePosition(), written_);
+    if (played > 0) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - played);
 }
 
 int64_t PulseRenderStream::PositionBehind(int64_t buffered, const pa_timing_info& timing) const {
@@ -231,10 +247,6 @@ uint64_t PulseRenderStream::QueuedBefore(uint64_t position) const {
     return position > silent ? position - silent : 0;
 }
 
-uint64_t PulseRenderStream::Played() const {
-    return std::min(clock_.Position(pa_rtclock_now()), written_);
-}
-
 // PipeWire counts as played what it has just taken, though that only begins to sound.
 uint64_t PulseRenderStream::CycleSamples() const {
     const pa_buffer_attr* const buffer = pa_stream_get_buffer_attr(stream_);
@@ -245,7 +257,8 @@ uint64_t PulseRenderStream::CycleSamples() const {
 // What the server holds beyond the usual is left out, so that there is always enough left for its
 // next request.
 uint64_t PulseRenderStream::Reached() {
-    const uint64_t played = Played();
+    const uint64_t played = std::min(DevicePosition(), written_);
+    if (!played) return reported_;  // not known yet, or again
     const uint64_t heard = played - std::min(CycleSamples(), played);
     heard_ = QueuedBefore(heard);
     while (blocks_.First() && blocks_.First()->end <= heard_) blocks_.FinishFirst();
@@ -301,7 +314,7 @@ void PulseCaptureStream::Read() {
         Put(static_cast<const int16_t*>(data), bytes / 2 / mix_.Channels());
         pa_stream_drop(stream_);
     }
-    AskForTiming();
+    OnExchange();
 }
 
 int64_t PulseCaptureStream::PositionBehind(int64_t buffered, const pa_timing_info& timing) const {
@@ -309,7 +322,7 @@ int64_t PulseCaptureStream::PositionBehind(int64_t buffered, const pa_timing_inf
 }
 
 uint64_t PulseCaptureStream::Reached() {
-    const uint64_t recorded = clock_.Position(pa_rtclock_now());
+    const uint64_t recorded = DevicePosition();
     return taken_ + (recorded > read_ ? recorded - read_ : 0);
 }
 

@@ -38,9 +38,12 @@ protected:
     // By the destructors of the last class. Afterwards no callback runs.
     void Close();
 
-    // Asks how far the device is. Best where the server has just taken or brought sound: it may
-    // count in large steps.
-    void AskForTiming();
+    // The server has just taken or brought sound. Then is the time to ask it how far the device is:
+    // it may count in large steps.
+    void OnExchange();
+
+    // Samples by the server's count. It stands still soon after the device does.
+    uint64_t DevicePosition() const;
 
     // All under the main loop's lock.
     // What the device has played or recorded when `buffered` frames lie between it and us.
@@ -52,7 +55,6 @@ protected:
     PulseAudio& owner_;
     const uint32_t rate_;
     pa_stream* stream_;
-    StreamClock clock_{rate_};
     PcmBlockQueue blocks_;
     uint64_t reported_ = 0;  // the last position
 
@@ -60,8 +62,10 @@ private:
     void Cork(bool cork);
     void OnTiming();
 
+    StreamClock clock_{rate_};
+    pa_usec_t lastExchange_ = 0;
     pa_usec_t nextQuestion_ = 0;
-    pa_usec_t questionInterval_ = 10'000;
+    pa_usec_t questionInterval_ = 0;
     uint32_t device_ = PA_INVALID_INDEX;  // that plays or records it now
     uint32_t deviceBefore_ = PA_INVALID_INDEX;
     bool hasKeptDevice_ = true;
@@ -91,7 +95,6 @@ private:
     void AddSilence(uint64_t count);
     uint64_t QueuedBefore(uint64_t position) const;
     void ForgetSilenceBefore(uint64_t position);
-    uint64_t Played() const;  // by the server's count
     uint64_t CycleSamples() const;
 
     PcmBlock* next_ = nullptr;  // to go to the server; earlier ones are being played

@@ -19,7 +19,7 @@ public:
         isSet_ = true;
     }
 
-    bool IsSet() const { return isSet_; }
+    void Forget() { isSet_ = false; }
 
     // 0 until it was set.
     uint64_t Position(uint64_t now) const {
