@@ -4,6 +4,7 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libswscale/swscale.h>
 }
 
 #include "image/row_kernels.h"
@@ -39,10 +40,49 @@ public:
             return nullptr;
         const int sent = avcodec_send_packet(context_.get(), packet_.get());
         const int received = avcodec_receive_frame(context_.get(), frame_.get());
-        return sent == 0 && received == 0 ? frame_.get() : nullptr;
+        return sent == 0 && received == 0 ? WithUsualChroma() : nullptr;
     }
 
 private:
+    // Few cameras have other chroma than 4:2:0 and 4:2:2. Theirs is brought to the latter.
+    const AVFrame* WithUsualChroma() {
+        AVPixelFormat format;
+        switch (frame_->format) {
+            case AV_PIX_FMT_YUVJ420P:
+            case AV_PIX_FMT_YUVJ422P:
+                return frame_.get();
+            case AV_PIX_FMT_YUVJ444P:
+                format = AV_PIX_FMT_YUV444P;
+                break;
+            case AV_PIX_FMT_YUVJ440P:
+                format = AV_PIX_FMT_YUV440P;
+                break;
+            case AV_PIX_FMT_YUVJ411P:
+                format = AV_PIX_FMT_YUV411P;
+                break;
+            default:
+                return nullptr;
+        }
+        const int width = frame_->width, height = frame_->height;
+        scaler_.reset(sws_getCachedContext(scaler_.release(), width, height, format, width, height,
+                                           AV_PIX_FMT_YUV422P, SWS_BILINEAR, nullptr, nullptr,
+                                           nullptr));
+        if (!scaler_ || !usual_) return nullptr;
+        if (usual_->width != width || usual_->height != height) {
+            av_frame_unref(usual_.get());
+            usual_->width = width;
+            usual_->height = height;
+            usual_->format = AV_PIX_FMT_YUVJ422P;
+            if (av_frame_get_buffer(usual_.get(), 0) < 0) {
+                usual_->width = 0;
+                return nullptr;
+            }
+        }
+        sws_scale(scaler_.get(), frame_->data, frame_->linesize, 0, height, usual_->data,
+                  usual_->linesize);
+        return usual_.get();
+    }
+
     // FFmpeg reads a little past the end, and copies what isn't in a buffer of its own.
     bool Store(const uint8_t* data, uint32_t size) {
         const size_t needed = size_t{size} + AV_INPUT_BUFFER_PADDING_SIZE;
@@ -61,6 +101,8 @@ private:
     std::unique_ptr<AVCodecContext, tFfmpegDeleter<avcodec_free_context>> context_;
     std::unique_ptr<AVPacket, tFfmpegDeleter<av_packet_free>> packet_{av_packet_alloc()};
     std::unique_ptr<AVFrame, tFfmpegDeleter<av_frame_free>> frame_{av_frame_alloc()};
+    std::unique_ptr<AVFrame, tFfmpegDeleter<av_frame_free>> usual_{av_frame_alloc()};
+    std::unique_ptr<SwsContext, decltype(&sws_freeContext)> scaler_{nullptr, sws_freeContext};
 };
 
 // The picture's planes, with the full range that JPEG samples have.
@@ -79,11 +121,9 @@ tDecoded Decode(const tPictureView& source, const tImage& destination) {
     thread_local tMjpgDecoder decoder;
     const AVFrame* frame = decoder.Decode(source.plane[0], source.bytes);
     if (!frame || uint32_t(frame->width) != destination.width ||
-        uint32_t(frame->height) != destination.height || frame->width % 4 || frame->height % 4)
+        uint32_t(frame->height) != destination.height)
         return {};
-    const bool is422 = frame->format == AV_PIX_FMT_YUVJ422P;
-    if (!is422 && frame->format != AV_PIX_FMT_YUVJ420P) return {};
-    return {frame, is422};
+    return {frame, frame->format == AV_PIX_FMT_YUVJ422P};
 }
 
 }  // namespace
@@ -94,7 +134,7 @@ bool ConvertMJPGToRGB24(const tPictureView& source, const tImage& destination) {
     const auto& kernels = RowKernels();
     const uint32_t step = decoded.chromaInEveryRow ? 1 : 2;
     for (uint32_t y = 0; y < destination.height; y += step) {
-        const bool pair = step == 2;
+        const bool pair = step == 2 && y + 1 < destination.height;
         uint8_t* out = destination.plane[0] + size_t{y} * destination.stride[0];
         kernels.yuvToRgb(kFullRangeToBgr,
                          {{decoded.Row(0, y), pair ? decoded.Row(0, y + 1) : nullptr},

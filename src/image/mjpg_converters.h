@@ -3,6 +3,6 @@
 #include "image/image.h"
 
 // One compressed camera picture, alone or out of a film, into colours of studio range. False when
-// it is damaged, cut off, of another size, or not 4:2:0 or 4:2:2. Each thread keeps a decoder.
+// it is damaged, cut off, of another size, or without colours. Each thread keeps a decoder.
 bool ConvertMJPGToRGB24(const tPictureView& source, const tImage& destination);
 bool ConvertMJPGToI420(const tPictureView& source, const tImage& destination);

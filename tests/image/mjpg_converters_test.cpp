@@ -11,8 +11,9 @@
 namespace {
 
 // Flat, so that compression keeps it.
-std::vector<uint8_t> FlatJpeg(uint32_t format, uint32_t width, int y, int u, int v) {
-    const auto image = AllocImage(format, width, 16);
+std::vector<uint8_t> FlatJpeg(uint32_t format, uint32_t width, int y, int u, int v,
+                              uint32_t height = 16) {
+    const auto image = AllocImage(format, width, height);
     const int samples[] = {y, u, v};
     for (uint32_t plane = 0; plane < 3; ++plane) {
         std::fill_n(image.plane[plane],
@@ -25,7 +26,7 @@ std::vector<uint8_t> FlatJpeg(uint32_t format, uint32_t width, int y, int u, int
 }  // namespace
 
 TEST(MjpgConverters, BringFullRangeIntoStudioRange) {
-    for (const uint32_t format : {kI420, kYuv422P}) {
+    for (const uint32_t format : {kI420, kYuv422P, kYuv444P}) {
         const auto yuv = AllocImage(kI420, 16, 16), rgb = AllocImage(kRgb24, 16, 16);
         const auto white = FlatJpeg(format, 16, 255, 128, 128);
         ASSERT_TRUE(ConvertMJPGToI420(JpegView(white, 16, 16), yuv));
@@ -43,6 +44,23 @@ TEST(MjpgConverters, BringFullRangeIntoStudioRange) {
         EXPECT_NEAR(Plane(rgb)[30], 0, 2);
         EXPECT_NEAR(Plane(rgb)[31], 0, 2);
         EXPECT_NEAR(Plane(rgb)[32], 254, 2);
+    }
+}
+
+TEST(MjpgConverters, TakeAnySize) {
+    for (const uint32_t format : {kI420, kYuv422P, kYuv444P}) {
+        for (const auto& [width, height] : {std::pair(1366, 18), std::pair(35, 17)}) {
+            const auto jpeg = FlatJpeg(format, width, 255, 128, 128, height);
+            const auto yuv = AllocImage(kI420, width, height);
+            const auto rgb = AllocImage(kRgb24, width, height);
+            ASSERT_TRUE(ConvertMJPGToI420(JpegView(jpeg, width, height), yuv));
+            ASSERT_TRUE(ConvertMJPGToRGB24(JpegView(jpeg, width, height), rgb));
+            for (const uint32_t row : {0, height - 1}) {
+                EXPECT_EQ(yuv.plane[0][row * yuv.stride[0] + width - 1], 235);
+                EXPECT_EQ(yuv.plane[2][row / 2 * yuv.stride[2] + (width - 1) / 2], 128);
+                EXPECT_EQ(rgb.plane[0][row * rgb.stride[0] + width * 3 - 1], 255);
+            }
+        }
     }
 }
 
@@ -77,10 +95,6 @@ TEST(MjpgConverters, RefuseWhatIsDamagedOrOfAnotherKind) {
     const std::vector<uint8_t> noise(5000, 0x5A);
     EXPECT_FALSE(ConvertMJPGToI420(JpegView(noise, 64, 64), out));
     EXPECT_FALSE(ConvertMJPGToI420(JpegView(whole, 64, 64), AllocImage(kI420, 64, 48)));
-    const auto odd = FlatJpeg(kI420, 18, 1, 2, 3);
-    EXPECT_FALSE(ConvertMJPGToI420(JpegView(odd, 18, 16), AllocImage(kI420, 18, 16)));
-    const auto full = FlatJpeg(kYuv444P, 16, 1, 2, 3);
-    EXPECT_FALSE(ConvertMJPGToI420(JpegView(full, 16, 16), AllocImage(kI420, 16, 16)));
 
     // None of them leaves a trace.
     EXPECT_TRUE(ConvertMJPGToI420(JpegView(whole, 64, 64), out));
