@@ -180,7 +180,7 @@ enum {
     ZEL_EVENT_AUDIO_DEVICES = 1,     /* the list of sound devices changed */
     ZEL_EVENT_AUDIO_DEFAULT = 2,     /* another sound device became the system's default */
     ZEL_EVENT_VIDEO_DEVICES = 3,     /* the list of cameras changed */
-    ZEL_EVENT_VIDEO_LOST = 4,        /* the open camera has gone */
+    ZEL_EVENT_VIDEO_LOST = 4,        /* the open camera has gone, or gives no more pictures */
     ZEL_EVENT_AUDIO_CONTROL = 10,    /* a volume or switch was moved: `channel` is which (1
                                       * recording line, 2 speaker mute, 3 speaker volume, 4 mic
                                       * volume, 5 mic boost), `parameter` the new value */
@@ -508,8 +508,9 @@ typedef struct tZelVideoStart {
  * about a second remains. Other makers' ends may need to be told the new address. */
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
- * After a failure the channel can be started again. Video needs an open camera (else 18), unless the
- * channel only receives: mute it before the start, or give it no destination. */
+ * After a failure the channel can be started again. Sound needs a microphone (else 24), unless
+ * ZelaudioSetMicMute has muted it before: so one listens without any. Video needs an open camera (else
+ * 18), unless the channel only receives: mute it before the start, or give it no destination. */
 ZEL_API uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start);
 ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start);
 /* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video

@@ -64,13 +64,15 @@ public:
 
     virtual const std::vector<CameraMode>& Modes() const = 0;
 
-    // While it is stopped only. The interval becomes the one that the camera really keeps.
+    // While it is stopped only. The interval becomes the one that the camera really keeps, and the
+    // mode's size that of its pictures.
     virtual CameraError SetMode(size_t mode, uint32_t& interval) = 0;
 
     virtual CameraError Start(Sink sink) = 0;
     virtual void Stop() = 0;  // returns after the last picture
 
-    // It was unplugged. No more pictures come, also when it is plugged in again.
+    // It was unplugged, or delivers nothing any more. No more pictures come, also when it is plugged
+    // in again.
     virtual bool IsLost() const = 0;
 
     // None when the camera lacks it.

@@ -29,8 +29,8 @@ CameraError ErrorOfCall() {
 
 }  // namespace
 
-V4l2Camera::V4l2Camera(const V4l2Calls& calls, int fd)
-    : calls_(calls), fd_(fd), modes_(ReadV4l2Modes(calls, fd)) {
+V4l2Camera::V4l2Camera(const V4l2Calls& calls, int fd, uint32_t patienceMs)
+    : calls_(calls), fd_(fd), patienceMs_(patienceMs), modes_(ReadV4l2Modes(calls, fd)) {
     for (const V4l2Mode& mode : modes_) shownModes_.push_back(mode.mode);
 }
 
@@ -50,9 +50,10 @@ CameraError V4l2Camera::SetMode(size_t index, uint32_t& interval) {
     if (!calls_.Ask(fd_, VIDIOC_S_FMT, &format)) return ErrorOfCall();
     // A driver may answer with something else that it likes better.
     const v4l2_pix_format& got = format.fmt.pix;
-    if (got.width != mode.mode.width || got.height != mode.mode.height ||
-        got.pixelformat != mode.pixelFormat)
+    if (got.width == 0 || got.height == 0 || got.pixelformat != mode.pixelFormat)
         return CameraError::Failed;
+    shownModes_[index].width = got.width;
+    shownModes_[index].height = got.height;
 
     repack_ = mode.repack;
     format_ = MakeImageFormat(mode.mode.format, got.width, got.height, 1);
@@ -80,6 +81,7 @@ bool V4l2Camera::SetInterval(const V4l2Mode& mode, uint32_t& interval) {
 
 CameraError V4l2Camera::Start(Sink sink) {
     sink_ = std::move(sink);
+    isSilent_ = false;
     CameraError error = MapBuffers();
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (error == CameraError::None && !calls_.Ask(fd_, VIDIOC_STREAMON, &type))
@@ -99,7 +101,7 @@ void V4l2Camera::Stop() {
 // Asks, since it may have happened while no picture was waited for.
 bool V4l2Camera::IsLost() const {
     v4l2_capability answer{};
-    return !calls_.Ask(fd_, VIDIOC_QUERYCAP, &answer) && errno == ENODEV;
+    return isSilent_ || (!calls_.Ask(fd_, VIDIOC_QUERYCAP, &answer) && errno == ENODEV);
 }
 
 CameraError V4l2Camera::MapBuffers() {
@@ -161,12 +163,30 @@ tPictureView V4l2Camera::ViewBuffer(uint8_t* data) const {
 }
 
 void V4l2Camera::Run(Event& stop) {
+    uint32_t waitsSince = Clock::System().TickMs();
+    bool hasBegunAnew = false;
     for (;;) {
+        const uint32_t silence = Clock::System().TickMs() - waitsSince;
+        if (silence >= patienceMs_) {
+            if (hasBegunAnew) {
+                isSilent_ = true;
+                return;
+            }
+            hasBegunAnew = true;
+            RestartStream();
+            waitsSince += silence;
+            continue;
+        }
         pollfd waited[] = {{stop.Descriptor(), POLLIN, 0}, {fd_, POLLIN, 0}};
-        poll(waited, 2, -1);
+        poll(waited, 2, int(patienceMs_ - silence));
         if (waited[0].revents) return;
+        if (!waited[1].revents) continue;
         // What the flags say of an unplugged camera differs from driver to driver.
-        if (!waited[1].revents || TakePicture()) continue;
+        if (TakePicture()) {
+            waitsSince = Clock::System().TickMs();
+            hasBegunAnew = false;
+            continue;
+        }
         const bool isBroken = errno != EAGAIN;
         if (IsLost() || stop.Wait(isBroken ? kBrokenPauseMs : kPauseMs)) return;
         if (isBroken) RestartStream();

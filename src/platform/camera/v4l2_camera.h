@@ -2,6 +2,7 @@
 
 #include <linux/videodev2.h>
 
+#include <atomic>
 #include <span>
 
 #include "platform/camera/v4l2_controls.h"
@@ -11,8 +12,11 @@
 // A camera of the kernel, read through buffers that it shares.
 class V4l2Camera final : public Camera {
 public:
-    // Takes the open descriptor.
-    V4l2Camera(const V4l2Calls& calls, int fd);
+    static constexpr uint32_t kPatienceMs = 3000;
+
+    // Takes the open descriptor. A camera that gives no picture for so long begins anew; when that
+    // doesn't help, it is lost.
+    V4l2Camera(const V4l2Calls& calls, int fd, uint32_t patienceMs = kPatienceMs);
     ~V4l2Camera() override;
 
     const std::vector<CameraMode>& Modes() const override { return shownModes_; }
@@ -46,6 +50,7 @@ private:
 
     const V4l2Calls& calls_;
     const int fd_;
+    const uint32_t patienceMs_;
     const V4l2Controls controls_{calls_, fd_};
     const std::vector<V4l2Mode> modes_;
     std::vector<CameraMode> shownModes_;
@@ -54,6 +59,7 @@ private:
     tImageFormat format_;  // with the driver's strides
     std::vector<uint8_t> repacked_;
     std::vector<Buffer> buffers_;
+    std::atomic<bool> isSilent_{false};  // for good
 
     Sink sink_;
     tFunctionThread thread_{"zel-camera", LockRank::CaptureFormat, [this](Event& s) { Run(s); }};

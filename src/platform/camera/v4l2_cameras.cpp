@@ -13,8 +13,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int kOpenFlags = O_RDWR | O_NONBLOCK | O_CLOEXEC;
-
 std::vector<std::string> ListFolder(const fs::path& folder) {
     std::vector<std::string> paths;
     std::error_code error;
@@ -28,14 +26,14 @@ std::vector<std::string> ListFolder(const fs::path& folder) {
     return paths;
 }
 
+uint32_t GetAbilities(const v4l2_capability& answer) {
+    return answer.capabilities & V4L2_CAP_DEVICE_CAPS ? answer.device_caps : answer.capabilities;
+}
+
 // One camera may have further nodes, for what isn't pictures.
-std::optional<std::string> ReadCameraName(const V4l2Calls& calls, int fd) {
-    v4l2_capability answer{};
-    if (!calls.Ask(fd, VIDIOC_QUERYCAP, &answer)) return std::nullopt;
-    const uint32_t abilities =
-        answer.capabilities & V4L2_CAP_DEVICE_CAPS ? answer.device_caps : answer.capabilities;
+std::optional<std::string> GetCameraName(const v4l2_capability& answer) {
     constexpr uint32_t kNeeded = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
-    if ((abilities & kNeeded) != kNeeded) return std::nullopt;
+    if ((GetAbilities(answer) & kNeeded) != kNeeded) return std::nullopt;
     const char* const name = reinterpret_cast<const char*>(answer.card);
     return std::string(name, strnlen(name, sizeof answer.card));
 }
@@ -53,20 +51,25 @@ std::vector<CameraInfo> V4l2Cameras::Enumerate() {
 }
 
 // Opening a node wakes the camera, so each is asked once: again only when it is new or its rights
-// have changed.
+// have changed. Only a virtual one is asked each time, since nothing tells when its program starts.
 const V4l2Cameras::Node* V4l2Cameras::AskNode(const std::string& path) {
     struct stat state;
     if (stat(path.c_str(), &state) != 0) return nullptr;
     const auto known = known_.find(path);
-    if (known != known_.end() && known->second.number == state.st_ino &&
+    const bool wasVirtual = known != known_.end() && known->second.isVirtual;
+    if (known != known_.end() && !wasVirtual && known->second.number == state.st_ino &&
         known->second.changed.tv_sec == state.st_ctim.tv_sec &&
         known->second.changed.tv_nsec == state.st_ctim.tv_nsec)
         return &known->second;
 
-    const int fd = calls_.open(path.c_str(), kOpenFlags);
+    // Only for reading: our own watch reports whoever could have written.
+    const int fd = calls_.open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     if (fd < 0) return nullptr;
-    Node node{state.st_ino, state.st_ctim, ReadCameraName(calls_, fd)};
+    v4l2_capability answer{};
+    calls_.Ask(fd, VIDIOC_QUERYCAP, &answer);
     calls_.close(fd);
+    Node node{state.st_ino, state.st_ctim, GetCameraName(answer),
+              wasVirtual || GetAbilities(answer) & V4L2_CAP_VIDEO_OUTPUT};
     return &(known_[path] = std::move(node));
 }
 
@@ -81,7 +84,7 @@ std::string V4l2Cameras::FindStableName(const std::string& path) const {
 }
 
 std::unique_ptr<Camera> V4l2Cameras::Open(const std::string& id) {
-    const int fd = calls_.open(id.c_str(), kOpenFlags);
+    const int fd = calls_.open(id.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
     return fd < 0 ? nullptr : std::make_unique<V4l2Camera>(calls_, fd);
 }
 

@@ -25,6 +25,7 @@ private:
         ino_t number;
         timespec changed;
         std::optional<std::string> camera;  // its name; none for other devices
+        bool isVirtual = false;             // a program draws its pictures, or will
     };
 
     const Node* AskNode(const std::string& path);

@@ -57,6 +57,12 @@ std::vector<v4l2_frmsize_discrete> ReadSizes(const V4l2Calls& calls, int fd, uin
         });
         break;  // there is one range only
     }
+    if (!sizes.empty()) return sizes;
+    // Some don't list the one size that they have.
+    v4l2_format present{};
+    present.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    if (calls.Ask(fd, VIDIOC_G_FMT, &present) && present.fmt.pix.width && present.fmt.pix.height)
+        sizes.push_back({present.fmt.pix.width, present.fmt.pix.height});
     return sizes;
 }
 

@@ -100,9 +100,11 @@ bool IsBetterMode(const CameraMode& mode, const CameraMode& than, const tCapture
 }
 
 std::optional<size_t> SelectCompatibleMode(std::span<const CameraMode> modes,
-                                           const tCaptureSettings& wanted) {
+                                           const tCaptureSettings& wanted,
+                                           const std::vector<bool>& refused) {
     std::optional<size_t> best;
     for (size_t i = 0; i < modes.size(); ++i) {
+        if (i < refused.size() && refused[i]) continue;
         if (!IsCompatibleMode(modes[i], wanted.format)) continue;
         if (!best || IsBetterMode(modes[i], modes[*best], wanted)) best = i;
     }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "platform/camera/camera.h"
 #include "video/capture/capture_source.h"
@@ -21,9 +22,11 @@ uint64_t GetSizeDistance(uint32_t width, uint32_t height, const tImageFormat& wa
 bool IsCompatibleMode(const CameraMode& mode, const tImageFormat& wanted);
 bool IsBetterMode(const CameraMode& mode, const CameraMode& than, const tCaptureSettings& wanted);
 
-// The index of the best mode; none when the camera has nothing that can be converted.
+// The index of the best mode; none when the camera has nothing that can be converted. Those that
+// are marked in `refused` are left out.
 std::optional<size_t> SelectCompatibleMode(std::span<const CameraMode> modes,
-                                           const tCaptureSettings& wanted);
+                                           const tCaptureSettings& wanted,
+                                           const std::vector<bool>& refused = {});
 
 // The slowest interval that is still fast enough, else the fastest.
 uint32_t SelectFrameDuration(const CameraMode& mode, FrameRate wanted);

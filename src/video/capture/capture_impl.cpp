@@ -75,7 +75,7 @@ void tCaptureImpl::UpdateDeviceTable() {
 uint32_t tCaptureImpl::Open(const std::string& name) {
     const tLockGuard guard(lock_);
     const tLogScope scope(log_.get(), kLogFull, "tCaptureImpl::Open(\"%s\")", name.c_str());
-    if (source_ && name == openName_) {
+    if (source_ && name == openName_ && !graph_.IsLost()) {
         log_->Print(kLogWarnings, "Device is already opened");
         return ZEL_OK;
     }
@@ -94,11 +94,13 @@ uint32_t tCaptureImpl::OpenByName(const std::string& name) {
 }
 
 uint32_t tCaptureImpl::OpenFirst() {
+    uint32_t result = ZEL_FAILED;
     for (const tDevice& device : devices_) {
-        if (OpenCamera(device) == ZEL_OK) return ZEL_OK;
+        const uint32_t opened = OpenCamera(device);
+        if (opened == ZEL_OK) return ZEL_OK;
+        if (result != ZEL_NO_CAPTURE) result = opened;  // which can change soon
     }
-    if (!inputCallback_.HasCallback()) return ZEL_FAILED;
-    return OpenInputCallback();
+    return inputCallback_.HasCallback() ? OpenInputCallback() : result;
 }
 
 uint32_t tCaptureImpl::OpenCamera(const tDevice& device) {
@@ -152,8 +154,10 @@ uint32_t tCaptureImpl::Start() {
         const tLockGuard format(formatLock_);
         meter_ = {};
     }
+    const FrameRate rate = source_->GetFrameRate();
     const uint32_t result = source_->Start();
     if (result != ZEL_OK) log_->Print(kLogErrors, "Can't start capture, err = %X", result);
+    if (source_->GetFrameRate() != rate) Announce(false, true);
     return result;
 }
 

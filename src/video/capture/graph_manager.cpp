@@ -32,16 +32,31 @@ void CGraphManager::CaptureGraphClose() {
 
 // Only a running camera tells whether another program has it.
 bool CGraphManager::CameraIsAvailable() {
-    if (camera_->Start([](const tPictureView&, uint32_t) {}) != CameraError::None) return false;
+    if (RunCamera([](const tPictureView&, uint32_t) {}, true) != CameraError::None) return false;
     camera_->Stop();
     return true;
 }
 
+// When its bus has no room for a mode, there may be some for the next one, such as compressed
+// pictures.
+CameraError CGraphManager::RunCamera(const Camera::Sink& sink, bool inAnySize) {
+    const uint32_t width = camera_->Modes()[mode_].width;
+    const uint32_t height = camera_->Modes()[mode_].height;
+    for (;;) {
+        const CameraError error = camera_->Start(sink);
+        if (error != CameraError::Failed || camera_->IsLost()) return error;
+        refused_[mode_] = true;
+        if (TakeBestMode(settings_) != ZEL_OK) return error;
+        const CameraMode& next = camera_->Modes()[mode_];
+        if (!inAnySize && (next.width != width || next.height != height)) return error;
+    }
+}
+
 uint32_t CGraphManager::Start() {
     const tLogScope scope(&log_, kLogFull, "CGraphManager::CaptureGraphRun");
-    const CameraError error = camera_->Start([this](const tPictureView& picture, uint32_t timeMs) {
-        renderer_.Render(picture, timeMs);
-    });
+    const CameraError error = RunCamera(
+        [this](const tPictureView& picture, uint32_t timeMs) { renderer_.Render(picture, timeMs); },
+        false);
     started_ = error == CameraError::None;
     if (started_) return ZEL_OK;
     if (error == CameraError::Busy)
@@ -72,20 +87,30 @@ uint32_t CGraphManager::SelectCaptureParams(const tCaptureSettings& wanted) {
         log_.Print(kLogWarnings, "%zu: size(%u,%u); fmt=%u; [%d]", i + 1, modes[i].width,
                    modes[i].height, modes[i].format, IsCompatibleMode(modes[i], format));
     }
-    const std::optional<size_t> best = SelectCompatibleMode(modes, wanted);
+    refused_.assign(modes.size(), false);
+    return TakeBestMode(wanted);
+}
+
+uint32_t CGraphManager::TakeBestMode(const tCaptureSettings& wanted) {
+    const std::optional<size_t> best = SelectCompatibleMode(camera_->Modes(), wanted, refused_);
     if (!best) {
         log_.Print(kLogErrors, "Can't find applicable format");
         return ZEL_FAILED;
     }
-    const CameraMode& mode = modes[*best];
-    if (!renderer_.SetFormats({mode.width, mode.height, mode.format, {}}, format))
-        return ZEL_FAILED;
+    const CameraMode& mode = camera_->Modes()[*best];
     uint32_t interval = SelectFrameDuration(mode, wanted.rate);
     const CameraError error = camera_->SetMode(*best, interval);
-    if (error != CameraError::None) {
+    if (error == CameraError::Busy) {
         log_.Print(kLogErrors, "Can't set selected format");
-        return error == CameraError::Busy ? ZEL_NO_CAPTURE : ZEL_FAILED;
+        return ZEL_NO_CAPTURE;
     }
+    if (error != CameraError::None ||
+        !renderer_.SetFormats({mode.width, mode.height, mode.format, {}}, wanted.format)) {
+        log_.Print(kLogErrors, "Can't set selected format");
+        refused_[*best] = true;
+        return TakeBestMode(wanted);
+    }
+    mode_ = *best;
     settings_ = wanted;
     rate_ = FrameDurationToRate(interval);
     log_.Print(kLogWarnings, "Capture internal stream params: (size=(%u,%u);fmt=%u;rate=%u/%u)",

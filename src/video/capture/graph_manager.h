@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "platform/camera/camera.h"
 #include "video/capture/video_renderer.h"
@@ -35,6 +36,8 @@ public:
 
 private:
     uint32_t SelectCaptureParams(const tCaptureSettings& wanted);
+    uint32_t TakeBestMode(const tCaptureSettings& wanted);
+    CameraError RunCamera(const Camera::Sink& sink, bool inAnySize);
     bool CameraIsAvailable();
     bool HasGroupOf(CameraProperty property);
 
@@ -44,5 +47,7 @@ private:
     std::unique_ptr<Camera> camera_;
     tCaptureSettings settings_;
     FrameRate rate_;  // the camera's own
+    size_t mode_ = 0;
+    std::vector<bool> refused_;  // modes that the camera couldn't run in
     bool started_ = false;
 };

@@ -1,17 +1,20 @@
 #pragma once
 
+#include <fcntl.h>
 #include <linux/videodev2.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <deque>
 #include <map>
 #include <mutex>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 #include "platform/camera/v4l2_calls.h"
@@ -36,7 +39,7 @@ public:
 
     V4l2Calls Calls() {
         return {
-            .open = [this](const char* path, int) { return Open(path); },
+            .open = [this](const char* path, int flags) { return Open(path, flags); },
             .ioctl =
                 [this](int fd, unsigned long request, void* argument) {
                     const int error = Answer(fd, request, argument);
@@ -84,6 +87,10 @@ public:
     uint32_t abilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
     unsigned long busyCall = 0;  // answers EBUSY
     uint32_t opened = 0;
+    int openFlags = 0;  // the last ones
+    bool listsSizes = true;
+    std::optional<Format> answer{};  // whatever is asked for
+    std::atomic<uint32_t> streamsBegun{0};
     v4l2_fract interval{};
     std::map<uint32_t, int32_t> controls{};  // each from 0 to 10
 
@@ -100,10 +107,11 @@ private:
         return send(camera_, "p", 1, 0) == 1;
     }
 
-    int Open(const char*) {
+    int Open(const char*, int flags) {
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0) return -1;
         ++opened;
+        openFlags = flags;
         camera_ = ends[1];
         return ends[0];
     }
@@ -124,6 +132,12 @@ private:
                 return List(*static_cast<v4l2_frmivalenum*>(argument));
             case VIDIOC_S_FMT:
                 return Set(*static_cast<v4l2_format*>(argument));
+            case VIDIOC_G_FMT: {
+                auto& pix = static_cast<v4l2_format*>(argument)->fmt.pix;
+                pix.width = formats.front().width;
+                pix.height = formats.front().height;
+                return 0;
+            }
             case VIDIOC_S_PARM:
                 interval = static_cast<v4l2_streamparm*>(argument)->parm.capture.timeperframe;
                 return 0;
@@ -139,6 +153,7 @@ private:
                 return Dequeue(fd, *static_cast<v4l2_buffer*>(argument));
             case VIDIOC_STREAMON:
                 streaming_ = true;
+                ++streamsBegun;
                 return 0;
             case VIDIOC_STREAMOFF:
                 streaming_ = broken_ = false;
@@ -182,6 +197,7 @@ private:
     }
 
     int List(v4l2_frmsizeenum& answer) const {
+        if (!listsSizes) return ENOTTY;
         uint32_t index = 0;
         for (const Format& format : formats) {
             if (format.pixelFormat != answer.pixel_format || index++ != answer.index) continue;
@@ -223,7 +239,7 @@ private:
         v4l2_pix_format& pix = wanted.fmt.pix;
         if (buffers_ > 0) return EBUSY;
         const Format* format = Find(pix.pixelformat, pix.width, pix.height);
-        format_ = format ? *format : formats.front();
+        format_ = answer ? *answer : format ? *format : formats.front();
         pix.pixelformat = format_.pixelFormat;
         pix.width = format_.width;
         pix.height = format_.height;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "fake_driver.h"
+#include "platform/camera/v4l2_camera.h"
 #include "platform/clock.h"
 #include "support/temporary_folder.h"
 
@@ -81,6 +82,33 @@ TEST_F(V4l2, ListsCamerasByTheirSocketAndAsksEachOnce) {
     driver->abilities = V4L2_CAP_META_CAPTURE | V4L2_CAP_STREAMING;
     folder.Write("video1", "");
     EXPECT_EQ(cameras->Enumerate().size(), 1u);
+}
+
+TEST_F(V4l2, AVirtualCameraAppearsWhenItsProgramStarts) {
+    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+    for (int i = 0; i < 2; ++i) {
+        driver->abilities = V4L2_CAP_VIDEO_OUTPUT | V4L2_CAP_STREAMING;
+        EXPECT_EQ(cameras->Enumerate().size(), 0u);
+        driver->abilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+        EXPECT_EQ(cameras->Enumerate().size(), 1u);
+    }
+    EXPECT_EQ(driver->openFlags & O_ACCMODE, O_RDONLY) << "else the folder's watch hears it close";
+}
+
+TEST_F(V4l2, ACameraMayHaveASizeOfItsOwn) {
+    Use({{V4L2_PIX_FMT_YUYV, 0, 0, 0, 0, 0}, {V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+    driver->answer = driver->formats[1];
+    ASSERT_EQ(Start(0), CameraError::None) << "whatever was asked for";
+    ASSERT_TRUE(driver->TakePicture(1, kYuyvSize));
+    ASSERT_TRUE(pictures.Wait(1));
+    EXPECT_EQ(pictures.last.width, 64u);
+    EXPECT_EQ(camera->Modes()[0].width, 64u);
+
+    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+    driver->listsSizes = false;
+    camera = cameras->Open(folder / "video0");
+    ASSERT_EQ(camera->Modes().size(), 1u);
+    EXPECT_EQ(camera->Modes()[0].height, 48u);
 }
 
 TEST_F(V4l2, ShowsEveryFormatThatTheEngineCanRead) {
@@ -198,6 +226,19 @@ TEST_F(V4l2, ABrokenStreamBeginsAnew) {
         for (int ms = 0; ms < 5000 && !driver->TakePicture(1, kYuyvSize); ++ms) usleep(1000);
         ASSERT_TRUE(pictures.Wait(i));
     }
+}
+
+TEST_F(V4l2, ACameraThatStopsDeliveringBeginsAnewAndIsLostWhenThatDoesNotHelp) {
+    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
+    camera = std::make_unique<V4l2Camera>(calls, calls.open("", 0), 100);
+    ASSERT_EQ(Start(0), CameraError::None);
+    for (int ms = 0; ms < 5000 && driver->streamsBegun < 2; ++ms) usleep(1000);
+    EXPECT_EQ(driver->streamsBegun, 2u);
+    for (int ms = 0; ms < 5000 && !camera->IsLost(); ++ms) usleep(1000);
+    EXPECT_TRUE(camera->IsLost());
+    camera->Stop();
+    ASSERT_EQ(Start(0), CameraError::None);
+    EXPECT_FALSE(camera->IsLost());
 }
 
 TEST_F(V4l2, AControlMayHaveAnAutomaticSwitch) {

@@ -93,6 +93,9 @@ TEST_F(CaptureImpl, OpensByNameOrTheFirstThatWorks) {
     EXPECT_EQ(capture.Open("Nobody"), ZEL_FAILED);
     EXPECT_FALSE(capture.IsOpened());
 
+    cameras.plugged.erase("3");
+    capture.EnumDevices();
+    EXPECT_EQ(capture.Open(""), ZEL_NO_CAPTURE) << "another program has them";
     cameras.plugged.clear();
     capture.EnumDevices();
     EXPECT_EQ(capture.Open(""), ZEL_FAILED);
@@ -110,6 +113,14 @@ TEST_F(CaptureImpl, ACameraThatWasLostIsGoneUntilItIsClosed) {
     EXPECT_THAT(capture.EnumDevices(), ElementsAre());
     capture.Close();
     EXPECT_THAT(capture.EnumDevices(), ElementsAre("Cam"));
+
+    camera.lost = false;
+    capture.Open("Cam");
+    capture.Start();
+    camera.lost = true;
+    camera.sink = nullptr;
+    EXPECT_EQ(capture.Open("Cam"), ZEL_OK);
+    EXPECT_TRUE(camera.sink) << "choosing it again helps";
 }
 
 TEST_F(CaptureImpl, PicturesComeInTheFormatThatWasAskedFor) {
@@ -139,6 +150,22 @@ TEST_F(CaptureImpl, PicturesComeInTheFormatThatWasAskedFor) {
     const AllocationCounter counter;
     camera.sink(picture, 7);
     EXPECT_EQ(counter.Count(), 0u);
+}
+
+TEST_F(CaptureImpl, TakesCompressedPicturesWhenTheBusHasNoRoomForOthers) {
+    auto& camera = cameras.Plug("port", "Cam",
+                                {{kYuy2, 640, 480, {333333}},
+                                 {kMjpg, 640, 480, {333333}},
+                                 {kYuy2, 352, 288, {333333}},
+                                 {kMjpg, 352, 288, {333333}}});
+    camera.modesWithoutRoom = {0, 2};
+    capture.EnumDevices();
+    ASSERT_EQ(capture.Open("Cam"), ZEL_OK);
+    EXPECT_EQ(camera.mode, 3u);
+    ASSERT_EQ(capture.Start(), ZEL_OK);
+    EXPECT_EQ(capture.SetParams({MakeImageFormat(kI420, 640, 480), {}}), ZEL_OK);
+    EXPECT_EQ(camera.mode, 1u);
+    EXPECT_TRUE(camera.sink);
 }
 
 TEST_F(CaptureImpl, GoesOnAsItWasWhenTheCameraCannotRunWithNewSettings) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "image/image.h"
 #include "platform/camera/camera.h"
@@ -13,6 +14,7 @@ public:
         std::vector<CameraMode> modes;
         enum { Free, RefusesModes, RefusesToStart } use = Free;  // by another program
         uint32_t widestThatStarts = UINT32_MAX;                  // its bus has no room for more
+        std::set<size_t> modesWithoutRoom{};                     // nor for these
         bool lost = false;
         Camera::Sink sink{};
         size_t mode = 0;
@@ -51,7 +53,8 @@ private:
         }
         CameraError Start(Sink sink) override {
             if (state->use == State::RefusesToStart) return CameraError::Busy;
-            if (state->modes[state->mode].width > state->widestThatStarts)
+            if (state->modes[state->mode].width > state->widestThatStarts ||
+                state->modesWithoutRoom.contains(state->mode))
                 return CameraError::Failed;
             state->sink = std::move(sink);
             return CameraError::None;
