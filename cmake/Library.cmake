@@ -10,7 +10,8 @@ set_target_properties(zelaudiolib PROPERTIES
   SOVERSION ${PROJECT_VERSION_MAJOR}
   PUBLIC_HEADER include/zelaudiolib.h)
 target_link_libraries(zelaudiolib PRIVATE zel_engine)
-target_link_options(zelaudiolib PRIVATE
+# It stays loaded when a plug-in is unloaded: its threads would run on in nothing.
+target_link_options(zelaudiolib PRIVATE LINKER:-z,nodelete
   LINKER:--version-script=${CMAKE_CURRENT_LIST_DIR}/exports.map)
 set_property(TARGET zelaudiolib APPEND PROPERTY LINK_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/exports.map)
 target_include_directories(zelaudiolib INTERFACE include)

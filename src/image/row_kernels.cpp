@@ -122,22 +122,30 @@ void WeighRows(const uint16_t* upper, const uint16_t* lower, uint32_t lowerWeigh
 
 }  // namespace
 
-constinit const tYuvToRgb kStudioToBgr{
+constexpr tYuvToRgb kStudioToBgr{
     1192, {Term(1192, 16, 2066, 0), Term(1192, 16, -401, -832), Term(1192, 16, 0, 1634)}};
-constinit const tYuvToRgb kStudioToRgb = Swapped(kStudioToBgr);
-constinit const tYuvToRgb kFullRangeToBgr{
+constexpr tYuvToRgb kStudioToRgb = Swapped(kStudioToBgr);
+constexpr tYuvToRgb kFullRangeToBgr{
     1024, {Term(1024, 0, 1815, 0), Term(1024, 0, -352, -731), Term(1024, 0, 0, 1436)}};
 
-constinit const tRgbToYuv kBgrToStudio{{100, 516, 263}, {450, -298, -152}, {-73, -377, 450}};
-constinit const tRgbToYuv kRgbToStudio = Swapped(kBgrToStudio);
+constexpr tRgbToYuv kBgrToStudio{{100, 516, 263}, {450, -298, -152}, {-73, -377, 450}};
+constexpr tRgbToYuv kRgbToStudio = Swapped(kBgrToStudio);
 
-constinit const tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv,     PackYuy2, Narrow,
+constexpr tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv,     PackYuy2, Narrow,
                                              Halve,    WeighColumns, WeighRows};
 
+#if defined(__x86_64__)
 bool HasVectorKernels() {
     static const bool has = __builtin_cpu_supports("avx2");
     return has;
 }
+#else
+constexpr tRowKernels kVectorRowKernels = kPlainRowKernels;
+
+bool HasVectorKernels() {
+    return false;
+}
+#endif
 
 const tRowKernels& RowKernels() {
     return HasVectorKernels() ? kVectorRowKernels : kPlainRowKernels;

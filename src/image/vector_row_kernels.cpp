@@ -1,3 +1,5 @@
+#if defined(__x86_64__)
+
 #include <immintrin.h>
 
 #include "image/row_kernels.h"
@@ -110,7 +112,7 @@ VECTOR_CODE void YuvToRgb(const tYuvToRgb& how, const tYuvRows<const uint8_t>& i
         }
     }
     if (x == width) return;
-    const auto after = [x](auto* row, uint32_t bytes) { return row ? row + bytes : row; };
+    const auto after = [](auto* row, uint32_t bytes) { return row ? row + bytes : row; };
     kPlainRowKernels.yuvToRgb(how, {{in.y[0] + x, after(in.y[1], x)}, in.u + x / 2, in.v + x / 2},
                               {out[0] + size_t{x} * 3, after(out[1], x * 3)}, width - x);
 }
@@ -309,3 +311,5 @@ VECTOR_CODE void WeighRows(const uint16_t* upper, const uint16_t* lower, uint32_
 
 constinit const tRowKernels kVectorRowKernels{YuvToRgb, RgbToYuv,     PackYuy2, Narrow,
                                               Halve,    WeighColumns, WeighRows};
+
+#endif

@@ -1,6 +1,6 @@
 #include "audio/solvane/tap_kernels.h"
 
-#include <emmintrin.h>
+#include "platform/sse2.h"
 
 namespace slv {
 

@@ -1,9 +1,9 @@
 #include "audio/solvane/voicing_detector.h"
 
-#include <xmmintrin.h>
-
 #include <algorithm>
 #include <cmath>
+
+#include "platform/sse2.h"
 
 namespace {
 

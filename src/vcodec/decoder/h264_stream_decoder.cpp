@@ -110,7 +110,11 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
     picture_ = {};
     std::copy_n(frame_->data, 3, picture_.data);
     std::copy_n(frame_->linesize, 3, picture_.linesize);
+#ifdef AV_FRAME_FLAG_KEY
+    picture_.key_frame = (frame_->flags & AV_FRAME_FLAG_KEY) != 0;
+#else  // before FFmpeg 6.1
     picture_.key_frame = frame_->key_frame;
+#endif
     if (picture_.key_frame) had_key_picture_ = true;
     if (!had_key_picture_) return tOutcome::NoPicture;
     picture_.crop_left = int32_t(frame_->crop_left);

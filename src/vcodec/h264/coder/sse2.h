@@ -1,9 +1,9 @@
 #pragma once
 
-#include <emmintrin.h>
-
 #include <cstdint>
 #include <cstring>
+
+#include "platform/sse2.h"
 
 // Short names for loads, stores and steps that the vector code shares. No alignment is needed.
 
