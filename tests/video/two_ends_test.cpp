@@ -61,6 +61,38 @@ TEST_P(TwoEnds, SeeThePictures) {
     near.encoder.SetFrameSource(nullptr);
 }
 
+// One end has a cipher for a second already, the other one not yet.
+TEST(VideoEnds, ASecondOfCiphertextCostsLittleMore) {
+    ManualClock clock;
+    NumberedCamera camera;
+    VideoEnd near(clock, 1), far(clock, 2);
+    near.encoder.SetFrameSource(&camera);
+    std::mt19937 random(7);
+    uint32_t lastWrong = 0;
+    for (uint32_t now = 0; now < 6000; now += 20, clock.Advance(20)) {
+        if (now % NumberedCamera::kPeriodMs == 0) {
+            camera.Show(clock.TickMs());
+            near.encoder.EncodeStep();
+            SendQueued(near);
+        }
+        const bool isEnciphered = now >= 2000 && now < 3000;
+        for (Bytes& packet : near.net.rtp) {
+            for (size_t i = RTP_Packet::kHeaderSize; isEnciphered && i < packet.size(); ++i) {
+                packet[i] ^= uint8_t(random());
+            }
+        }
+        near.net.DeliverTo(far.net);
+        far.decoder.ProcessDecode();
+        if (now % 300 == 0) far.RequestMissingKeyPictures();
+        far.net.DeliverTo(near.net);
+        const bool isRight = !far.shown.empty() && (camera.number - far.shown.back()) % 256 < 8;
+        if (!isRight) lastWrong = now;
+    }
+    EXPECT_GE(lastWrong, 3000u);
+    EXPECT_LT(lastWrong, 3500u);
+    near.encoder.SetFrameSource(nullptr);
+}
+
 INSTANTIATE_TEST_SUITE_P(Ways, TwoEnds,
                          testing::Values(Way{"Clean", 0, {}, false, 100},
                                          Way{"KeyPicturesOnRequest", 0.02, {}, false, 45},

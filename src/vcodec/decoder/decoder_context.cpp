@@ -106,10 +106,11 @@ tH264StreamDecoder::tResult Feed(tVcDecoderContext& decoder, const tVcDecInput& 
 }
 
 // What the last call left over. Whether it gave a picture.
-bool DecodePending(tVcDecoderContext& decoder) {
+bool DecodePending(tVcDecoderContext& decoder, tVcDecOutput& output) {
     if (decoder.pending.data.empty()) return false;
     const auto result = Feed(decoder, decoder.pending);
     decoder.pending.data = decoder.pending.data.subspan(result.consumed);
+    output.has_errors = result.has_errors;
     return result.outcome == tOutcome::Picture;
 }
 
@@ -159,7 +160,7 @@ tVcResult vc_dec_decode(tVcDecoderContext& decoder, const tVcDecInput& input,
                         tVcDecOutput& output) {
     output = {};
     if (!decoder.is_open) return tVcResult::WrongState;
-    if (DecodePending(decoder)) return Output(decoder, output);
+    if (DecodePending(decoder, output)) return Output(decoder, output);
 
     const bool has_payloads = decoder.options & kVcOptionRtpPayloads;
     tVcDecInput stream = input;
@@ -168,6 +169,7 @@ tVcResult vc_dec_decode(tVcDecoderContext& decoder, const tVcDecInput& input,
     const auto result = Feed(decoder, stream);
 
     output.consumed = result.consumed;
+    output.has_errors |= result.has_errors;
     if (has_payloads) {
         // A payload of the next picture comes again as it is; half a payload can't.
         const auto rest = stream.data.subspan(result.consumed);

@@ -110,12 +110,14 @@ tVcResult VcDecDecode(tVcDecoderHandle* handle, const tVcDecInput& input, tVcDec
 
     tVcDecInput rest = input;
     size_t consumed = 0;
+    bool has_errors = false;
     tVcResult result;
     // A picture held back must not cost the data that ended it.
     do {
         rest.data = input.data.subspan(consumed);
         result = vc_dec_decode(*handle->decoder, rest, output);
         consumed += output.consumed;
+        has_errors |= output.has_errors;
         if (result == tVcResult::Ok) {
             result = Deliver(*handle, output);
             // The loss lies behind a picture that these data only ended.
@@ -125,5 +127,6 @@ tVcResult VcDecDecode(tVcDecoderHandle* handle, const tVcDecInput& input, tVcDec
 
     if (result != tVcResult::Ok) output = {};
     output.consumed = consumed;
+    output.has_errors = has_errors;
     return result;
 }

@@ -71,6 +71,7 @@ tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
         origin_.after_loss |= input.after_loss;  // also when what was lost is the picture's end
         if (!assembler_.IsComplete()) break;
         const tOutcome outcome = DecodePicture();
+        result.has_errors |= is_broken_;
         assembler_.StartNext();
         origin_ = {};
         // A failure must not cost the data of the next picture.
@@ -80,6 +81,7 @@ tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
 }
 
 tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
+    is_broken_ = true;
     if (assembler_.IsRefused()) return tOutcome::Failed;
     if (!assembler_.HasSlices() || (!was_fed_key_picture_ && !assembler_.IsKey())) {
         return tOutcome::NoPicture;
@@ -96,7 +98,8 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     const tOutcome outcome = was_taken ? Receive() : tOutcome::Failed;
     // With reordered pictures it comes out only after later ones went in.
     was_fed_key_picture_ = had_key_picture_ || outcome != tOutcome::Failed;
-    had_errors_ |= outcome == tOutcome::Failed || frame_->decode_error_flags != 0;
+    is_broken_ = outcome == tOutcome::Failed || frame_->decode_error_flags != 0;
+    had_errors_ |= is_broken_;
     return outcome;
 }
 

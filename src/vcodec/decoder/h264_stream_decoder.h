@@ -28,7 +28,8 @@ public:
     enum class tOutcome { NoPicture, Picture, Failed };
     struct tResult {
         tOutcome outcome = tOutcome::NoPicture;
-        size_t consumed = 0;  // the rest must come again: it belongs to the next picture
+        size_t consumed = 0;      // the rest must come again: it belongs to the next picture
+        bool has_errors = false;  // something was wrong with a picture, whatever the outcome
     };
 
     tH264StreamDecoder();
@@ -72,6 +73,7 @@ private:
     tPictureAssembler assembler_;
     bool was_fed_key_picture_ = false, had_key_picture_ = false;
     bool had_errors_ = false;
+    bool is_broken_ = false;  // the last picture, also when it had nothing to decode
     bool exports_quantisers_ = false;
 
     tOrigin origin_;  // of the picture being assembled

@@ -29,7 +29,8 @@ struct tVcDecOutput {
     const uint8_t* picture = nullptr;
     uint32_t time_ms = 0;
     bool is_key = false;
-    size_t consumed = 0;  // bytes of the input; hand in the rest again
+    size_t consumed = 0;      // bytes of the input; hand in the rest again
+    bool has_errors = false;  // a picture was damaged, though nothing may be missing
 };
 
 struct tVcPostfilterSettings {

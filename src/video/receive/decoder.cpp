@@ -114,6 +114,7 @@ bool tDecoder::RetrieveFrame(Picture& picture) {
     tVcDecOutput output;
     const tVcResult result = VcDecDecode(handle_.get(), input, output);
     consumed_ += output.consumed;
+    if (output.has_errors) hasKeyPicture_ = false;
     if (result != tVcResult::Ok || consumed_ >= payload.size()) packet_ = nullptr;
     if (result != tVcResult::Ok) {
         if (result != tVcResult::NoPicture)

@@ -37,7 +37,7 @@ private:
     tLog* const log_;
     std::unique_ptr<tVcDecoderHandle, Destroy> handle_;
     bool keepState_ = false;
-    bool hasKeyPicture_ = false;  // and lost nothing since
+    bool hasKeyPicture_ = false;  // and nothing was lost or wrong since
 
     const RTP_Packet* packet_ = nullptr;  // until the library has consumed it
     size_t consumed_ = 0;
