@@ -458,10 +458,23 @@ typedef struct tZelTransport {
     } to;
 } tZelTransport;
 
-/* Data callback: enciphers or deciphers one packet of `kind`. *output_length is the room in
- * `output` and becomes the length written. 0 refuses the packet, which is then dropped. There is
- * room for twice the packet's length, and for 64 bytes more when enciphering; but most networks
- * carry no more than 1472 bytes at once. */
+/* Data callback: enciphers or deciphers one packet of `kind`. 0 refuses the packet, which is then
+ * dropped: mind that libsrtp's functions answer 0 for success. *output_length is the room in `output`
+ * and becomes the length written; left as it was, it refuses the packet too. There is room for twice
+ * the packet's length, and for 64 bytes more when enciphering; but most networks carry no more than
+ * 1472 bytes at once.
+ *
+ * - Packets of one source may share an RTP number. A nonce comes from a counter of your own, which
+ *   travels with the packet.
+ * - SRTP takes each number once. So with SRTP, set no fec_data and no automatic_fec, and send no
+ *   application packets over RTP, whose numbers are yours.
+ * - Take a new key for each start.
+ * - What is sent again, when asked for or as a keep-alive, goes out as it was enciphered. After a
+ *   change of keys, accept the old one for some seconds more.
+ * - Refuse packets that are played back, as SRTP does. Copies of those of the last seconds don't
+ *   reach you.
+ * - Calls come on the channel's threads and on those that push or send its packets, one at a time
+ *   for each channel. The context is free when the channel has stopped. */
 typedef uint32_t (*tZelCipherCallback)(void* context, uint32_t channel, uint32_t kind,
                                        const void* input, uint32_t length, void* output,
                                        uint32_t* output_length);

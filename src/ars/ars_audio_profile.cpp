@@ -100,13 +100,14 @@ bool tArsAudioProfile::RateUp(tArsMode& mode) const {
     const uint32_t next = std::min(index + 1, Last());
     const uint32_t level = FecLevelOf(mode.audio.fec);
     const uint32_t grouping = GroupingForNext(index, mode.audio.grouping);
+    const bool takesParity = mode.audio.takesParity;
     Use(index, mode);
     mode.audio.grouping = grouping;
     if (index >= highest_) return false;
 
     // Protection fills the room up to the next rate, and tries out whether there is any.
     const uint32_t rate = rates_[index];
-    if (level < 3 && rate + uint64_t{rate} * kFecLevels[level].overhead / 100 < rates_[next]) {
+    if (takesParity && level < 3 && rate + uint64_t{rate} * kFecLevels[level].overhead / 100 < rates_[next]) {
         mode.audio.fec = kFecLevels[level + 1].scheme;
     } else {
         Use(next, mode);

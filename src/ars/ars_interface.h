@@ -12,6 +12,7 @@ struct tArsAudioMode {
     uint32_t rateIndex = 0;  // in the codec's list of modes
     uint32_t grouping = 0;   // frames per packet
     tFecScheme fec;
+    bool takesParity = true;  // of the channel: parity packets may be sent
 };
 
 // What it changes of a video encoder.

@@ -33,6 +33,7 @@ uint32_t tChannelAudio::Open() {
         return ZEL_NO_ENGINE;
     }
     encoder_ = std::make_unique<tQueltaEncoder>(handle_, &session_);
+    encoder_->Reset(true, 0, 1, false);  // number 0 is that of keep-alives before the first packet
     decoder_ = std::make_unique<Quelta::tDecoder>(handle_, io, &session_);
     keys_ = std::make_unique<tChannelKeys>(channel_, *encoder_, *decoder_);
     if (!OpenInput(*io)) {
@@ -106,7 +107,8 @@ void tChannelAudio::Reset() {
     decoder_->Start();
     lastInputMs_.reset();
     hasInput_ = true;
-    encoder_->Reset(true, 0, 0, false);
+    // Numbers go on: ciphers take a number that comes again for a packet played back.
+    encoder_->Reset(true, 0, 0, true);
 }
 
 uint32_t tChannelAudio::SetMute(bool mute) {

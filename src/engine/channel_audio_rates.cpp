@@ -59,7 +59,9 @@ void tChannelAudio::ForgetLosses() {
 
 bool tChannelAudio::GetAudioMode(tArsAudioMode& mode) {
     const tAudioEncoderState state = encoder_->GetState();
-    mode = {state.codecType, state.codecFormat.mode, state.grouping, state.fec};
+    // Parity packets are numbered apart, which ciphers refuse.
+    mode = {state.codecType, state.codecFormat.mode, state.grouping, state.fec,
+            session_.GetEncryption() == nullptr};
     return true;
 }
 

@@ -32,7 +32,10 @@ void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) 
 
 bool tMediaChannel::SendArsPacket(std::span<uint8_t> report) {
     if (report.empty()) return false;
-    if (reportsInRtcp_ && !noRtcp_) {
+    // Their numbers are their own, by which ciphers tell the packets of a source apart.
+    const bool isEncrypted = session_.GetEncryption() != nullptr;
+    if (isEncrypted && noRtcp_) return false;
+    if ((reportsInRtcp_ || isEncrypted) && !noRtcp_) {
         const size_t padded = (report.size() + 3) / 4 * 4;
         std::fill_n(report.data() + report.size(), padded - report.size(), uint8_t{0});
         RTCP_Packet app;

@@ -38,7 +38,8 @@ private:
         const uint32_t taken =
             function(context_, channel_, kind, input.data(), static_cast<uint32_t>(input.size()),
                      output.data(), &length);
-        return taken && length <= output.size() ? length : 0;
+        // The whole room: the client forgot to say how much it wrote.
+        return taken && length < output.size() ? length : 0;
     }
 
     const uint32_t channel_;

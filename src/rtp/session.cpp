@@ -116,6 +116,7 @@ void tSession::Reset() {
 void tSession::RemoveAllPeers() {
     while (!peers_.empty()) RemovePeer(peers_.begin());
     lostSsrc_ = 0;
+    keepAlive_.clear();
     ClearHistory();
 }
 
@@ -205,6 +206,12 @@ void tSession::SetTransport(tTransport* transport, bool rtcpEnabled) {
 void tSession::SetEncryption(tPacketCipher* cipher) {
     tLockGuard guard(lock_);
     cipher_ = cipher;
+    keepAlive_.clear();
+    if (cipher == nullptr) {
+        seen_.reset();
+    } else if (!seen_) {
+        seen_ = std::make_unique<tSeenPackets>();
+    }
 }
 
 tPacketCipher* tSession::GetEncryption() {

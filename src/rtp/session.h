@@ -16,6 +16,7 @@
 #include "platform/file.h"
 #include "platform/lock.h"
 #include "rtp/rtp_library.h"
+#include "rtp/seen_packets.h"
 #include "rtp/session_services.h"
 #include "rtp/source_track.h"
 #include "zelaudiolib.h"
@@ -183,6 +184,7 @@ private:
         uint32_t mask = ZEL_INFO_SSRC;  // what is known of it, but for the mixer
         uint32_t mixer = 0;             // through which alone it is heard; read it with MixerOf
         tSourceTrack track;
+        tSeenPackets::Mark newest = 0;   // of an encrypted call
         bool moved = false;              // it was followed to another address
         bool silent = false;             // its alarm was raised
         std::vector<std::string> texts;  // empty until the first item arrives
@@ -248,6 +250,7 @@ private:
     std::span<uint8_t> RunCipher(CipherCall call, std::span<uint8_t> input,
                                  std::vector<uint8_t>& room, size_t roomSize);
     void NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now);
+    bool HandleRepeated(uint32_t source, tSeenPackets::Mark mark, uint32_t now);
     void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
     bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,
                   uint32_t now);
@@ -262,7 +265,8 @@ private:
     void UpdatePeerText(Peer& peer, const RTCP_SdesItem& item);
 
     bool PackAndSend(const RTP_Packet& packet, bool keep, bool remember = false);
-    bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep);
+    bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep,
+                  bool remember);
     void KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
                                uint32_t now);
     void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks);
@@ -332,8 +336,11 @@ private:
     std::vector<SentReport> sentReports_;       // newest first
     tZelSenderReport lastSenderReport_{};
 
+    std::unique_ptr<tSeenPackets> seen_;  // while there is a cipher
+
     uint16_t lastSequence_ = 0;
-    uint32_t lastTimestamp_ = 0;  // as it went out
+    uint32_t lastTimestamp_ = 0;         // as it went out
+    std::vector<uint8_t> keepAlive_;     // the last of them, enciphered
     SentPacket* oldestSent_ = nullptr;
     SentPacket* newestSent_ = nullptr;
     uint32_t sentBytes_ = 0;  // of all these

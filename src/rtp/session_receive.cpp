@@ -30,33 +30,56 @@ std::span<uint8_t> tSession::RunCipher(CipherCall call, std::span<uint8_t> input
 bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return false;
+    const uint32_t now = clock_.TickMs();
+    const tSeenPackets::Mark mark = seen_ ? tSeenPackets::MarkOf(data) : 0;
+    if (const uint32_t source = seen_ ? seen_->Find(mark) : 0) {
+        return HandleRepeated(source, mark, now);
+    }
     data = RunCipher(&tPacketCipher::DecryptRTP, data, plain_, 2 * data.size());
     if (data.empty()) return false;
 
-    const uint32_t now = clock_.TickMs();
     FollowSource(sender, data, now);
     RTP_Packet packet;
     packet.buffer = data.data();
     packet.packetSize = static_cast<uint32_t>(data.size());
-    if (!Library("RTP_MultiSessionUnpack",
-                 [&] { return RTP_MultiSessionUnpack(*channel_, packet, sender, now); })) {
+    const bool unpacked = Library("RTP_MultiSessionUnpack", [&] {
+        return RTP_MultiSessionUnpack(*channel_, packet, sender, now);
+    });
+    Peer* const peer = FindPeer(packet.source);
+    if (peer && seen_) seen_->Add(mark, peer->id);
+    if (!unpacked) {
+        // A keep-alive has a payload type that nobody plays.
+        if (peer && data.size() == RTP_Packet::kHeaderSize) {
+            peer->newest = mark;
+            OnActivity(*peer, now);
+        }
         return false;
     }
     if (packet.payloadSize > kMaxPayload) {
         log_.Print(kLogWarnings, "Invalid payload size, %u", packet.payloadSize);
         return false;
     }
-    Peer* const peer = FindPeer(packet.source);
     if (peer == nullptr) return false;
     OnActivity(*peer, now);
     NotePeerAddress(*peer, sender, now);
-    if (IsMedia(packet.codecType)) peer->track.OnMedia(packet.sequence, now);
+    if (IsMedia(packet.codecType)) {
+        peer->track.OnMedia(packet.sequence, now);
+        if (peer->track.IsNewest(packet.sequence)) peer->newest = mark;
+    }
     NoteMixing(*peer, packet, now);
     DumpRtp(inputDump_, data, packet.codecType, now);
 
     packet.participantKey = peer->ssrc;
     packet.streamKey = channelId_;
     Dispatch(packet);
+    return true;
+}
+
+// Whoever is muted repeats his newest packet: that plays nothing, but shows that he is there.
+bool tSession::HandleRepeated(uint32_t source, tSeenPackets::Mark mark, uint32_t now) {
+    Peer* const peer = FindPeer(source);
+    if (peer == nullptr || peer->newest != mark) return false;
+    OnActivity(*peer, now);
     return true;
 }
 

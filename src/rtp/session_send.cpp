@@ -48,10 +48,11 @@ bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {
         lastSequence_ = record.sequence;
         lastTimestamp_ = static_cast<uint32_t>(record.rtpTimestamp);
     }
-    return SendWire(std::span(wire_).first(record.packetSize), record, keep);
+    return SendWire(std::span(wire_).first(record.packetSize), record, keep, remember);
 }
 
-bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep) {
+bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep,
+                        bool remember) {
     const uint32_t now = clock_.TickMs();
     DumpRtp(outputDump_, wire, packet.codecType, now);
     wire = RunCipher(&tPacketCipher::EncryptRTP, wire, encrypted_, 2 * wire.size() + 64);
@@ -60,6 +61,10 @@ bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool 
         KeepForRetransmission(packet, wire, now);
     }
     if (transport_) transport_->SendRTP(wire);
+    if (remember && cipher_) {
+        encrypted_.resize(wire.size());
+        encrypted_.swap(keepAlive_);
+    }
     return true;
 }
 
@@ -130,6 +135,11 @@ bool tSession::IsRetransmitOff() {
 void tSession::SendKeepAlive() {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return;
+    // Ciphers refuse a number that comes with other content.
+    if (!keepAlive_.empty()) {
+        if (transport_) transport_->SendRTP(keepAlive_);
+        return;
+    }
     RTP_Packet packet;
     packet.codecType = CT_G711_ULAW;
     const auto type = std::ranges::find(ownMap_, packet.codecType, &tPayloadMapEntry::codecType);
@@ -139,7 +149,7 @@ void tSession::SendKeepAlive() {
     WriteBig16(&wire[2], lastSequence_);
     WriteBig32(&wire[4], lastTimestamp_);
     WriteBig32(&wire[8], GetSSRC());
-    SendWire(wire, packet, false);
+    SendWire(wire, packet, false, true);
 }
 
 uint32_t tSession::AppRtpSend(const tZelAppRtp& packet) {

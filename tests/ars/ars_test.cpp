@@ -122,6 +122,12 @@ TEST(ArsAudioProfile, TriesProtectionBeforeTheNextRate) {
     }
     EXPECT_EQ(steps, (decltype(steps){{0, 1}, {0, 2}, {1, 0}, {1, 1}, {1, 2}, {1, 5}, {2, 0}}));
 
+    tArsMode encrypted;
+    profile.SetRate(10000, encrypted);
+    encrypted.audio.takesParity = false;
+    EXPECT_TRUE(profile.RateUp(encrypted));
+    EXPECT_EQ(encrypted.audio.rateIndex, 1u);
+
     // A failed try loses its protection, a failed rate goes.
     tArsMode saved;
     profile.SetRate(10000, saved);

@@ -5,6 +5,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <set>
 #include <span>
 
 #include "engine/client_kit.h"
@@ -212,6 +213,42 @@ TEST_F(Channels, TellWhatHappensInOrderAndEncipherWhatTheySend) {
     EXPECT_EQ(ZelaudioGetParticipantCount(b.channel, &count), 0u);
     EXPECT_EQ(count, 0u);
     zelSetNotificationHandler(nullptr, nullptr);
+}
+
+// Ciphers like SRTP know a source's packets by their numbers.
+TEST_F(Channels, GiveACipherNoNumberTwice) {
+    struct Numbers {
+        std::atomic<int> reports{0}, repeated{0};
+        std::set<uint16_t> used;  // by the send thread, or under the session's lock
+
+        static uint32_t Note(void* context, uint32_t channel, uint32_t kind, const void* input,
+                             uint32_t length, void* output, uint32_t* outputLength) {
+            auto& self = *static_cast<Numbers*>(context);
+            const auto* const packet = static_cast<const uint8_t*>(input);
+            if (kind == ZEL_PACKET_RTCP) {
+                self.reports += packet[1] == 204;
+            } else if (!self.used.insert(uint16_t(packet[2] << 8 | packet[3])).second) {
+                ++self.repeated;
+            }
+            return Encrypt(nullptr, channel, kind, input, length, output, outputLength);
+        }
+    } numbers;
+    WireEnd a, b;
+    a.Connect(b);
+    for (int call = 0; call < 2; ++call) {
+        for (WireEnd* end : {&b, &a}) {
+            tZelAudioStart start = end->StartRecord();
+            start.secure_mode = ZEL_SECURE_CALLBACKS;
+            start.encrypt = end == &a ? Numbers::Note : Encrypt;
+            start.decrypt = Decrypt;
+            start.cipher_context = &numbers;
+            ASSERT_EQ(ZelaudioStartChannel(end->channel, &start), 0u);
+        }
+        EXPECT_TRUE(WaitFor([&] { return numbers.reports > 2 * call + 1; }));
+        for (WireEnd* end : {&a, &b}) EXPECT_EQ(ZelaudioStopChannel(end->channel), 0u);
+    }
+    EXPECT_GT(numbers.used.size(), 10u);
+    EXPECT_EQ(numbers.repeated, 0);
 }
 
 // Clients guard their list of calls with one lock, in the handler and around all else.

@@ -5,8 +5,10 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
+#include "base/big_endian.h"
 #include "base/ntp_time.h"
 #include "base/owed_calls.h"
 #include "rtp/app_check_code.h"
@@ -624,6 +626,83 @@ TEST_F(SessionTest, EncryptsBothKinds) {
     cipher.claim = 100000;  // more than there was room for
     EXPECT_FALSE(a.Send(CT_G729, 2, 0, {1}));
     EXPECT_FALSE(Receive(b, kHostA, Bytes(20, 0x7F)));
+}
+
+// One direction of a cipher like SRTP: it tells packets apart by their numbers, counts those on past
+// their wraps, and takes none twice. The last 4 bytes prove the rest.
+struct NumberedCipher : tPacketCipher {
+    uint32_t EncryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        const uint64_t index = IndexOf(sent, ReadBig16(&in[2]));
+        sent = std::max(sent, index);
+        EXPECT_TRUE(used.insert(index).second) << "a key stream came twice";
+        std::ranges::copy(in, out.begin());
+        WriteBig32(&out[in.size()], static_cast<uint32_t>(index));
+        return static_cast<uint32_t>(in.size()) + 4;
+    }
+    uint32_t DecryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        const size_t size = in.size() - 4;
+        const uint64_t index = IndexOf(received, ReadBig16(&in[2]));
+        if (ReadBig32(&in[size]) != index || !taken.insert(index).second) {
+            ++refused;
+            return 0;
+        }
+        received = std::max(received, index);
+        std::ranges::copy(in.first(size), out.begin());
+        return static_cast<uint32_t>(size);
+    }
+    uint32_t EncryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        std::ranges::copy(in, out.begin());
+        return static_cast<uint32_t>(in.size());
+    }
+    uint32_t DecryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        return EncryptRTCP(in, out);
+    }
+    static uint64_t IndexOf(uint64_t highest, uint16_t number) {
+        return highest + static_cast<int64_t>(static_cast<int16_t>(number - highest));
+    }
+
+    uint64_t sent = 0x10000, received = 0x10000;
+    std::set<uint64_t> used, taken;
+    int refused = 0;
+};
+
+TEST_F(SessionTest, GivesACipherEachNumberOnce) {
+    NumberedCipher cipher;
+    a.session.SetEncryption(&cipher);
+    b.session.SetEncryption(&cipher);
+    a.session.SendKeepAlive();  // who joins muted
+    a.DeliverTo(b);
+    uint16_t sequence = 0;
+    size_t taken = 0;
+    const auto speak = [&](uint32_t packets) {
+        for (; packets != 0; --packets, clock.Advance(20)) {
+            ++sequence;
+            EXPECT_TRUE(a.Send(CT_G729, sequence, sequence * 160u, {1}));
+            taken += a.DeliverTo(b);
+        }
+    };
+    speak(20'000);
+    const Bytes old = [&] {
+        a.Send(CT_G729, ++sequence, 0, {1});
+        return a.rtp.back();
+    }();
+    taken += a.DeliverTo(b);
+    speak(100);
+
+    for (int i = 0; i < 10; ++i) {  // a mute of two minutes
+        clock.Advance(12'000);
+        a.session.SendKeepAlive();
+        EXPECT_EQ(a.DeliverTo(b), 1u);
+        b.session.Process();
+        EXPECT_FALSE(Receive(b, kHostA, old)) << "played back";
+    }
+    EXPECT_EQ(b.session.GetPeerCount(), 1u);
+    EXPECT_EQ(cipher.refused, 0) << "none of these needs to be deciphered";
+
+    a.session.Reset();  // the channel stops and starts
+    speak(20'000);
+    EXPECT_EQ(taken, 40'101u);
+    EXPECT_EQ(b.media.size(), taken);
 }
 
 TEST_F(SessionTest, DumpsWhatPassed) {
