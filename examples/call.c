@@ -16,7 +16,6 @@
  */
 #define _POSIX_C_SOURCE 200809L
 
-#include <pthread.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -85,38 +84,9 @@ static int parse_options(int count, char** arguments) {
     return options.port != 0;
 }
 
-/* ---- What the library tells us ----
- *
- * Notifications come on a thread of the library, which all events share. So we only note them, and
- * the main loop acts. Those of the pictures' channel don't matter: the voice decides who is there.
- */
+/* ---- What the library tells us ---- */
 
-static pthread_mutex_t events_lock = PTHREAD_MUTEX_INITIALIZER;
-static uint32_t present; /* the participant who is there; 0 nobody */
-
-static void set_present(uint32_t participant) {
-    pthread_mutex_lock(&events_lock);
-    present = participant;
-    pthread_mutex_unlock(&events_lock);
-}
-
-static uint32_t get_present(void) {
-    uint32_t participant;
-    pthread_mutex_lock(&events_lock);
-    participant = present;
-    pthread_mutex_unlock(&events_lock);
-    return participant;
-}
-
-static void on_notification(void* context, const tZelNotification* notification) {
-    const uint32_t* const voice = context;
-    if (notification->channel != *voice) return;
-    if (notification->code == ZEL_EVENT_FIRST_JOINED) set_present(notification->parameter);
-    if (notification->code == ZEL_EVENT_LEFT && notification->parameter == get_present()) {
-        set_present(0);
-    }
-}
-
+/* An event callback: it comes on a thread of the library, which all events share. */
 static void on_key(void* context, uint32_t participant, uint32_t key, uint32_t state) {
     (void)context;
     (void)participant;
@@ -206,7 +176,6 @@ static int answer_caller(uint32_t channel, uint32_t participant) {
     if (!find_address(channel, participant, &caller)) return 0;
     printf("A call from %s:%u\n", caller.host, caller.port);
     ZelaudioStopChannel(channel);
-    set_present(0);
     start_listener(channel, caller.host, caller.port);
     return 1;
 }
@@ -248,6 +217,14 @@ static int add_pictures(uint32_t channel, uint32_t participant) {
     return 1;
 }
 
+/* Who is there; 0: nobody. It needn't be who came first: gateways go on under a new name when the
+ * phone behind them is answered. */
+static uint32_t find_participant(uint32_t channel) {
+    uint32_t count = 1, participant = 0;
+    if (ZelaudioEnumParticipants(channel, &count, &participant, 0) != ZEL_OK) return 0;
+    return count != 0 ? participant : 0;
+}
+
 static struct {
     int recording, answered, talking, seeing;
     uint32_t recorder;
@@ -275,9 +252,8 @@ static void advance_call(uint32_t channel, uint32_t participant) {
 }
 
 static void print_statistics(uint32_t channel) {
-    uint32_t count = 1, participant;
+    const uint32_t participant = find_participant(channel);
     tZelAudioStatistics in;
-    if (ZelaudioEnumParticipants(channel, &count, &participant, 0) != ZEL_OK || count == 0) return;
     if (ZelaudioGetIncomingStatistics(channel, participant, &in) != ZEL_OK) return;
     if (in.payload_type == 255) return; /* no sound yet */
     printf("%s: %u packets received, %u lost, %u rebuilt, %.1f kbit/s, %.0f ms delay\n",
@@ -287,7 +263,7 @@ static void print_statistics(uint32_t channel) {
 
 int main(int count, char** arguments) {
     const struct timespec tenth = {0, 100 * 1000 * 1000};
-    uint32_t channel, ticks;
+    uint32_t channel, ticks, last_seen = 0;
 
     if (!parse_options(count, arguments)) {
         fprintf(stderr,
@@ -301,7 +277,6 @@ int main(int count, char** arguments) {
 
     check(ZelInit(), "Starting the engine");
     check(ZelaudioCreateChannel(&channel), "Creating a channel");
-    check(zelSetNotificationHandler(on_notification, &channel), "Setting the handler");
     check(ZelaudioSetDTMFDecoderCallback(NULL, channel, on_key), "Setting the key callback");
     set_codec(channel);
     if (options.host) {
@@ -316,9 +291,13 @@ int main(int count, char** arguments) {
     for (ticks = 1; !interrupted; ++ticks) {
         uint32_t participant;
         nanosleep(&tenth, NULL);
-        participant = get_present();
-        if (participant == 0 && call.talking) break; /* the other end has hung up */
-        if (participant != 0) advance_call(channel, participant);
+        participant = find_participant(channel);
+        if (participant != 0) {
+            last_seen = ticks;
+            advance_call(channel, participant);
+        } else if (call.talking && ticks - last_seen > 10) {
+            break; /* the other end has hung up */
+        }
         if (ticks % 10 != 0) continue;
         print_statistics(channel);
         if (call.seeing) print_picture_statistics();

@@ -882,7 +882,8 @@ ZEL_API uint32_t ZelaudioSetDecoderOptions(uint32_t channel, const tZelDecoderOp
 ZEL_API uint32_t ZelaudioGetChannelHook(uint32_t channel, uint8_t* on);
 ZEL_API uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on);
 
-/* The rate adapts itself to what arrives at the other end. Rates in bit/s. */
+/* The rate adapts itself to what arrives at the other end. Rates in bit/s. Only ends of this library
+ * tell what arrives: towards others set the rate yourself, for pictures too. */
 typedef struct tZelAudioArs {
     uint8_t enable;
     uint32_t profile; /* 0 (else 5) */

@@ -207,15 +207,15 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
     }
 }
 
-// One request reaches all participants.
 bool tChannelVideo::RequestMissingKeyPictures() {
+    std::vector<uint32_t> missing;
     for (const uint32_t id : decoder_->GetParticipantList()) {
         const auto participant = decoder_->GetParticipant(id);
-        if (!participant || !participant->GetInfo().needsIntra) continue;
-        session_.SendIntraRequest();
-        return true;
+        if (participant && participant->GetInfo().needsIntra) missing.push_back(id);
     }
-    return false;
+    if (missing.empty()) return false;
+    session_.SendIntraRequest(missing);
+    return true;
 }
 
 void tChannelVideo::AddParticipant(uint32_t id) {

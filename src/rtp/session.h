@@ -137,7 +137,9 @@ public:
     uint32_t AppRtcpSend(const tZelAppRtcp& packet);
     bool SendRtcpApp(const RTCP_Packet& app);
     uint32_t SendBye();
-    uint32_t SendIntraRequest();
+    // For a key picture: a request that all who hear it answer, and one to each of these peers that
+    // today's ends understand.
+    uint32_t SendIntraRequest(std::span<const uint32_t> peers = {});
     void SetRetransmitWindow(uint32_t ms);
     bool IsRetransmitOff();  // no retransmission can be asked for
 
@@ -250,6 +252,7 @@ private:
     std::span<uint8_t> RunCipher(CipherCall call, std::span<uint8_t> input,
                                  std::vector<uint8_t>& room, size_t roomSize);
     void NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now);
+    bool LooksLikeRtcp(std::span<const uint8_t> packet) const;
     bool HandleRepeated(uint32_t source, tSeenPackets::Mark mark, uint32_t now);
     void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
     bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,

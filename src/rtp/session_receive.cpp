@@ -35,7 +35,15 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
     if (const uint32_t source = seen_ ? seen_->Find(mark) : 0) {
         return HandleRepeated(source, mark, now);
     }
-    data = RunCipher(&tPacketCipher::DecryptRTP, data, plain_, 2 * data.size());
+    // Some ends send both kinds to one port. A cipher may cover the byte that tells them apart.
+    const std::span<uint8_t> datagram = data;
+    const bool looksLikeRtcp = LooksLikeRtcp(data);
+    if (!looksLikeRtcp || cipher_) {
+        data = RunCipher(&tPacketCipher::DecryptRTP, data, plain_, 2 * data.size());
+    }
+    if (looksLikeRtcp && (data.size() < 2 || data[1] == datagram[1])) {
+        return ReceiveRtcp(sender, datagram);
+    }
     if (data.empty()) return false;
 
     FollowSource(sender, data, now);
@@ -73,6 +81,13 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
     packet.streamKey = channelId_;
     Dispatch(packet);
     return true;
+}
+
+bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
+    constexpr uint8_t kFirst = 200, kLast = 207;
+    if (packet.size() < 2 || packet[1] < kFirst || packet[1] > kLast) return false;
+    const auto types = std::span(peerMap_).subspan(kFirst & 127, kLast - kFirst + 1);
+    return std::ranges::all_of(types, [](const auto& type) { return type.codecType == CT_NONE; });
 }
 
 // Whoever is muted repeats his newest packet: that plays nothing, but shows that he is there.

@@ -253,15 +253,23 @@ uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
     return packed ? size : 0;
 }
 
-uint32_t tSession::SendIntraRequest() {
-    constexpr uint32_t kSize = 8;
+uint32_t tSession::SendIntraRequest(std::span<const uint32_t> peers) {
+    constexpr uint32_t kSize = 8, kLossSize = 12;
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return ZEL_NOT_STARTED;
     if (!rtcpEnabled_) return ZEL_RTCP_DISABLED;
     std::array<uint8_t, kMaxRtcpSize> compound;
     uint32_t count = 0;
-    const uint32_t size = PackReadyPackets(compound, count);
+    uint32_t size = PackReadyPackets(compound, count);
     if (size == 0 || size + kSize > compound.size()) return ZEL_FAILED;
+    for (const uint32_t id : peers) {
+        const Peer* const peer = FindPeer(id);
+        if (peer == nullptr || size + kLossSize + kSize > compound.size()) continue;
+        WriteBig32(&compound[size], 0x81CE0002);  // picture loss indication
+        WriteBig32(&compound[size + 4], GetSSRC());
+        WriteBig32(&compound[size + 8], peer->ssrc);
+        size += kLossSize;
+    }
     WriteBig32(&compound[size], 0x80C00001);
     WriteBig32(&compound[size + 4], GetSSRC());
     return SendRtcp(std::span(compound).first(size + kSize)) ? ZEL_OK : ZEL_FAILED;

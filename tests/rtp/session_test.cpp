@@ -24,6 +24,28 @@ constexpr uint32_t kHostA = 0x0A000001;
 constexpr uint32_t kHostB = 0x0A000002;
 constexpr uint32_t kStranger = 0x0A0000FF;
 
+// Turns each bit, and claims a size of its own choice.
+struct TestCipher : tPacketCipher {
+    uint32_t Turn(std::span<const uint8_t> in, std::span<uint8_t> out) {
+        EXPECT_EQ(tClientCallScope::Current(), ClientCall::Data);
+        for (size_t i = 0; i < in.size(); ++i) out[i] = in[i] ^ 0xFF;
+        return claim ? claim : static_cast<uint32_t>(in.size());
+    }
+    uint32_t EncryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        return Turn(in, out);
+    }
+    uint32_t EncryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        return Turn(in, out);
+    }
+    uint32_t DecryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        return Turn(in, out);
+    }
+    uint32_t DecryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
+        return Turn(in, out);
+    }
+    uint32_t claim = 0;
+};
+
 class SessionTest : public testing::Test {
 protected:
     void Meet() {  // each hears the other once
@@ -394,6 +416,15 @@ TEST_F(SessionTest, FeedbackReachesThePeerThatItConcerns) {
     EXPECT_EQ(a.session.SendBye(), 15u);
 }
 
+TEST_F(SessionTest, AsksOthersForKeyPicturesInTheirLanguage) {
+    Meet();
+    ASSERT_EQ(a.session.SendIntraRequest(a.peersAdded), 0u);
+    const Bytes request = FromHex("81 CE 00 02") + Big32(ssrcA) + Big32(ssrcB) +
+                          FromHex("80 C0 00 01") + Big32(ssrcA);
+    ASSERT_EQ(a.rtcp.size(), 1u);
+    EXPECT_TRUE(std::ranges::equal(std::span(a.rtcp[0]).last(request.size()), request));
+}
+
 TEST_F(SessionTest, TellsItsOwnReportsFromAnApplicationsPackets) {
     int others = 0;
     b.session.SetAppRtcpHandler([](void* context, uint32_t, uint32_t,
@@ -591,28 +622,6 @@ TEST_F(SessionTest, KeepsTheWayOpen) {
     }
 }
 
-// Turns each bit, and claims a size of its own choice.
-struct TestCipher : tPacketCipher {
-    uint32_t Turn(std::span<const uint8_t> in, std::span<uint8_t> out) {
-        EXPECT_EQ(tClientCallScope::Current(), ClientCall::Data);
-        for (size_t i = 0; i < in.size(); ++i) out[i] = in[i] ^ 0xFF;
-        return claim ? claim : static_cast<uint32_t>(in.size());
-    }
-    uint32_t EncryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t EncryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t DecryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t DecryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t claim = 0;
-};
-
 TEST_F(SessionTest, EncryptsBothKinds) {
     TestCipher cipher;
     a.session.SetEncryption(&cipher);
@@ -703,6 +712,32 @@ TEST_F(SessionTest, GivesACipherEachNumberOnce) {
     speak(20'000);
     EXPECT_EQ(taken, 40'101u);
     EXPECT_EQ(b.media.size(), taken);
+}
+
+TEST_F(SessionTest, TakesReportsOnThePortForMedia) {
+    Meet();
+    NumberedCipher numbered;
+    for (tPacketCipher* const cipher : {(tPacketCipher*)nullptr, (tPacketCipher*)&numbered}) {
+        a.session.SetEncryption(cipher);
+        b.session.SetEncryption(cipher);
+        a.session.SendIntraRequest();
+        EXPECT_TRUE(Receive(b, kHostA, std::exchange(a.rtcp, {}).at(0)));
+    }
+    EXPECT_EQ(b.intraRequests, 2);
+    EXPECT_EQ(b.session.GetPeerCount(), 1u);
+    EXPECT_EQ(b.session.GetSSRC(), ssrcB);
+
+    // Where the header is enciphered, any packet may look like a report.
+    TestCipher turning;
+    const tPayloadTypeItem type{CT_G729, 205 ^ 0xFF, 0};
+    for (SessionEnd* const end : {&a, &b}) {
+        end->session.SetEncryption(&turning);
+        end->session.SetPayloadTypes({&type, 1}, {&type, 1}, 0);
+    }
+    a.Send(CT_G729, 2, 160, {1});
+    ASSERT_EQ(a.rtp.at(0)[1], 205);
+    EXPECT_EQ(a.DeliverTo(b), 1u);
+    EXPECT_EQ(b.media.size(), 1u);
 }
 
 TEST_F(SessionTest, DumpsWhatPassed) {
