@@ -3,11 +3,15 @@
 //
 //     measure_call                      a table of all lines
 //     measure_call LINE [SECONDS]       one of them
-//     measure_call --sound LINE [...]   the same without pictures
+//     measure_call --sound [LINE [SECONDS [VOICE]]]
+//                                       without pictures: other lines, and ways to send the voice
 //
-// Both ends send 352 x 288 at 25 pictures a second and 300 kbit/s, 40 ms there and back. A star
-// marks what misses its aim. That may be the machine's fault; but where a tenth of the pictures is
-// missing, something is broken, and the result is 1.
+// Both ends send speech and 352 x 288 at 25 pictures a second and 300 kbit/s, 40 ms there and back.
+// A star marks what misses its aim. That may be the machine's fault; but where a tenth of the
+// pictures is missing, something is broken, and the result is 1.
+//
+// Speech is compared as it enters the encoder and as it leaves the decoder: its intelligibility
+// (tests/support/speech_quality.h), how much of it is silent, and its delay without the devices.
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -20,6 +24,7 @@
 #include "platform/clock.h"
 #include "support/frame_number.h"
 #include "support/relay.h"
+#include "support/speech_quality.h"
 
 namespace {
 
@@ -71,6 +76,48 @@ const tCase kCases[] = {
      95, 4500, 250},
 };
 
+// Where there are no pictures.
+void Random5(Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.05; }
+void Random10(Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.1; }
+void Random20(Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.2; }
+template <uint32_t kBitRate, uint32_t kQueueMs = 1000>
+void Thin(Relay::Way& way, uint32_t, uint32_t) {
+    way.capacity = kBitRate;
+    way.queueMs = kQueueMs;
+}
+
+const tCase kSoundCases[] = {
+    {"clean", 30, 0, [](Relay::Way&, uint32_t, uint32_t) {}, 0, 0, 0},
+    {"loss5", 30, 0, &Random5, 0, 0, 0},
+    {"loss10", 30, 0, &Random10, 0, 0, 0},
+    {"loss20", 30, 0, &Random20, 0, 0, 0},
+    {"jitter", 30, 0, [](Relay::Way& way, uint32_t, uint32_t) { way.jitterMs = 80; }, 0, 0, 0},
+    {"64k", 30, 0, &Thin<64'000>, 0, 0, 0},
+    {"48k", 30, 0, &Thin<48'000>, 0, 0, 0},
+    {"36k-short", 30, 0, &Thin<36'000, 90>, 0, 0, 0},  // a queue of 400 bytes
+    {"32k", 30, 0, &Thin<32'000>, 0, 0, 0},
+};
+
+struct tVoice {
+    const char* name;
+    bool adapts;
+    uint32_t duration;  // of a packet, at the codec's lowest rate; 0: both as they are
+    const char* codec;
+};
+
+const tVoice kVoices[] = {
+    {"default", false, 0, nullptr},
+    {"adapting", true, 0, nullptr},
+    {"lowest", false, 320, nullptr},
+    {"G.729", false, 0, "G.729"},
+};
+
+const tVoice& FindVoice(const std::string& name) {
+    for (const tVoice& voice : kVoices)
+        if (name == voice.name) return voice;
+    return kVoices[0];
+}
+
 // ---- One end: a client of the library, in a process of its own ----
 
 void Check(uint32_t result, const char* what) {
@@ -89,9 +136,51 @@ Start StartRecord(uint16_t to) {
     return start;
 }
 
-uint32_t StartSound(uint16_t to) {
+// What passes one place in a call, by the time of day: 16 samples for each ms since the start.
+class tTrack {
+public:
+    explicit tTrack(uint32_t start) : start_(start) { samples_.reserve(16000 * 200); }
+
+    static void Take(const tAudioHookBlock* block) {
+        auto& self = *static_cast<tTrack*>(block->context);
+        const auto* const samples = static_cast<const int16_t*>(block->samples);
+        const size_t repeat = block->rate == ZEL_RATE_8000 ? 2 : 1;
+        const size_t count = block->count * repeat;
+        // Blocks follow each other; but nothing comes while there is nobody, or no microphone.
+        const size_t place = size_t{Now() - self.start_} * 16;
+        constexpr size_t kPause = 16 * 100;
+        if (place > self.samples_.size() + count + kPause) self.samples_.resize(place - count);
+        for (size_t i = 0; i < count; ++i) self.samples_.push_back(samples[i / repeat]);
+    }
+    void Write(const std::string& name) const {
+        std::ofstream(name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(samples_.data()),
+                   std::streamsize(samples_.size() * sizeof(int16_t)));
+    }
+
+private:
+    const uint32_t start_;
+    std::vector<int16_t> samples_;
+};
+
+uint32_t StartSound(uint16_t to, const tVoice& voice, tTrack& said, tTrack& heard) {
     uint32_t channel = 0;
     Check(ZelaudioCreateChannel(&channel), "Creating a channel for sound");
+    tZelAudioEncoder encoder{};
+    if (voice.codec) encoder.mask = ZEL_ENCODER_CODEC;
+    if (voice.duration != 0) encoder.mask = ZEL_ENCODER_VALUE | ZEL_ENCODER_DURATION;
+    encoder.codec = voice.codec;
+    encoder.duration = voice.duration;
+    if (encoder.mask != 0)
+        Check(ZelaudioSetEncoderParams(channel, &encoder), "Choosing how to speak");
+    if (voice.adapts) {
+        tZelAudioArs rates{};
+        ZelaudioGetArsParams(channel, &rates);
+        rates.enable = 1;
+        Check(ZelaudioSetArsParams(channel, &rates), "Letting the rate of sound adapt");
+    }
+    for (const auto& [hook, track] : {std::pair{ZEL_HOOK_SENT, &said}, {ZEL_HOOK_RECEIVED, &heard}})
+        Check(ZelaudioAudioDataHook_Register(channel, hook, &tTrack::Take, track, 0), "Listening");
     Check(ZelaudioAllocUDPReceiver(channel, "127.0.0.1", 0, 0, 0), "Reserving ports");
     const auto start = StartRecord<tZelAudioStart>(to);
     Check(ZelaudioStartChannel(channel, &start), "Starting sound");
@@ -134,9 +223,11 @@ void StartPictures(uint16_t to, uint32_t startRate) {
     Check(ZelVideoStartChannel(channel, &start), "Starting pictures");
 }
 
-int RunEnd(uint16_t soundPort, uint16_t picturePort, uint32_t startRate, int seconds) {
+int RunEnd(uint16_t soundPort, uint16_t picturePort, uint32_t startRate, int seconds,
+           uint32_t start, const std::string& voice, const std::string& output) {
     Check(ZelInit(), "Starting the library");
-    const uint32_t sound = StartSound(soundPort);
+    tTrack said(start), heardSpeech(start);
+    const uint32_t sound = StartSound(soundPort, FindVoice(voice), said, heardSpeech);
     if (picturePort != 0) StartPictures(picturePort, startRate);
     Sleep(seconds * 1000);
 
@@ -144,9 +235,13 @@ int RunEnd(uint16_t soundPort, uint16_t picturePort, uint32_t startRate, int sec
     tZelAudioStatistics heard{};
     ZelaudioEnumParticipants(sound, &count, &participant, 0);
     ZelaudioGetIncomingStatistics(sound, participant, &heard);
-    std::printf("sound %u %u %u %.0f\n", heard.received, heard.lost, heard.collapsed,
-                double{heard.target_delay});
+    std::printf("sound %u %u %u %u\n", heard.received, heard.lost, heard.collapsed,
+                heard.total_rate);
     std::fflush(stdout);
+    ZelaudioAudioDataHook_Unregister(sound, ZEL_HOOK_SENT, &tTrack::Take, &said);
+    ZelaudioAudioDataHook_Unregister(sound, ZEL_HOOK_RECEIVED, &tTrack::Take, &heardSpeech);
+    said.Write(output + ".said");
+    heardSpeech.Write(output + ".heard");
     _exit(0);  // at once, so that the other end doesn't hear us leave
 }
 
@@ -157,7 +252,8 @@ struct tSeen {
     size_t sent = 0;
     uint32_t freeze = 0;
     uint32_t heard = 0, lost = 0, collapsed = 0;
-    double soundDelay = 0;
+    std::array<SpeechQuality, 2> speech;
+    double soundRate = 0;  // kbit/s with the headers, in the end
 };
 
 pid_t StartEnd(const std::string& output, std::vector<std::string> words) {
@@ -182,35 +278,50 @@ void ReadWhatWasSeen(const std::string& output, uint32_t from, uint32_t to, tSee
             if (at - from < to - from) seen.freeze = std::max(seen.freeze, gap);
             if (at - age - from < to - from) seen.delays.push_back(age);
         } else {
-            uint32_t heard = 0, lost = 0, collapsed = 0;
-            double delay = 0;
-            lines >> heard >> lost >> collapsed >> delay;
+            uint32_t heard = 0, lost = 0, collapsed = 0, rate = 0;
+            lines >> heard >> lost >> collapsed >> rate;
             seen.heard += heard;
             seen.lost += lost;
             seen.collapsed += collapsed;
-            seen.soundDelay = std::max(seen.soundDelay, delay);
+            seen.soundRate += rate * 8 / 2000.0;
         }
     }
     if (last - from < to - from) seen.freeze = std::max(seen.freeze, to - last);
 }
 
-tSeen Measure(const tCase& line, uint32_t seconds, bool pictures) {
+std::vector<int16_t> ReadSamples(const std::string& name) {
+    std::ifstream file(name, std::ios::binary);
+    const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+    std::vector<int16_t> samples(bytes.size() / 2);
+    std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+    return samples;
+}
+
+std::vector<int16_t> Speech(uint32_t seconds) {
+    const std::vector<int16_t> once = ReadSamples(ZEL_TEST_DATA "/speech_16k.raw");
+    std::vector<int16_t> speech;
+    while (speech.size() < seconds * 16000) speech.insert(speech.end(), once.begin(), once.end());
+    return speech;
+}
+
+tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::string& voice) {
     const TemporaryFolder folder;
     folder.Write("camera.pattern", "I420 352x288 25\n");
-    WriteWave(folder / "mic.wav", Hum(300, 16000, seconds), 16000);
+    WriteWave(folder / "mic.wav", Speech(seconds), 16000);
     setenv("ZEL_CAMERAS", folder.Path().c_str(), 1);
     setenv("ZEL_AUDIO", "virtual", 1);
     setenv("ZEL_VIRTUAL_MIC", (folder / "mic.wav").c_str(), 1);
 
     Relay relay;
+    const uint32_t start = Now();
     std::array<pid_t, 2> ends;
     for (uint32_t i = 0; i < 2; ++i) {
         ends[i] = StartEnd(folder / std::to_string(i),
                            {"measure_call", "end", std::to_string(relay.PortFor(i, Relay::kSound)),
                             std::to_string(pictures ? relay.PortFor(i, Relay::kPictures) : 0),
-                            std::to_string(line.startRate), std::to_string(seconds)});
+                            std::to_string(line.startRate), std::to_string(seconds),
+                            std::to_string(start), voice, folder / std::to_string(i)});
     }
-    const uint32_t start = Now();
     for (uint32_t now = start, shaped = start; now - start < seconds * 1000; now = Now()) {
         for (; shaped != now; ++shaped) {
             if (shaped - start < kWarmUpMs / 2) continue;
@@ -226,25 +337,50 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures) {
         ReadWhatWasSeen(folder / std::to_string(i), from, to, seen);
         for (const auto& [time, at] : relay.PicturesFrom(i)) seen.sent += at - from < to - from;
     }
+    for (uint32_t i = 0; i < 2; ++i) {
+        std::vector<int16_t> said = ReadSamples(folder / std::to_string(i) + ".said");
+        std::vector<int16_t> heard = ReadSamples(folder / std::to_string(1 - i) + ".heard");
+        said.resize((to - start) * 16);
+        heard.resize((seconds + 5) * 16000);
+        seen.speech[i] = MeasureSpeech(std::span(said).subspan(kWarmUpMs * 16),
+                                       std::span(heard).subspan(kWarmUpMs * 16));
+    }
     return seen;
 }
 
-bool Report(const tCase& line, uint32_t seconds, bool pictures) {
-    tSeen seen = Measure(line, seconds, pictures);
+void PrintSound(const tSeen& seen) {
+    const auto& [a, b] = seen.speech;
+    std::printf("  %.3f  %5.1f %%  %5.0f ms  %5.1f %% lost, %u too late, %.0f kbit/s",
+                (a.intelligibility + b.intelligibility) / 2, (a.holes + b.holes) * 50,
+                std::max(a.delayMs, b.delayMs),
+                100.0 * seen.lost / std::max(seen.heard + seen.lost, 1u), seen.collapsed,
+                seen.soundRate);
+}
+
+bool Report(const tCase& line, uint32_t seconds) {
+    tSeen seen = Measure(line, seconds, true, "default");
     std::ranges::sort(seen.delays);
     const auto delay = [&](size_t percent) {
         return seen.delays.empty() ? 0 : seen.delays[(seen.delays.size() - 1) * percent / 100];
     };
     const double undamaged =
         seen.sent ? std::min(100.0 * double(seen.delays.size()) / double(seen.sent), 100.0) : 0;
-    const bool reached = !pictures || (undamaged >= line.undamaged && seen.freeze <= line.freeze &&
-                                       delay(50) <= line.delay);
-    std::printf("%-8s %7.1f %% %9u ms %6u ms %6u ms   %6.1f %% lost, %u too late, %.0f ms %s\n",
-                line.name, undamaged, seen.freeze, delay(50), delay(95),
-                100.0 * seen.lost / std::max(seen.heard + seen.lost, 1u), seen.collapsed,
-                seen.soundDelay, reached ? "" : "*");
+    const bool reached =
+        undamaged >= line.undamaged && seen.freeze <= line.freeze && delay(50) <= line.delay;
+    std::printf("%-9s %7.1f %% %9u ms %6u ms %6u ms ", line.name, undamaged, seen.freeze, delay(50),
+                delay(95));
+    PrintSound(seen);
+    std::printf("%s\n", reached ? "" : " *");
     std::fflush(stdout);
-    return !pictures || undamaged >= 90;
+    return undamaged >= 90;
+}
+
+void ReportSound(const tCase& line, uint32_t seconds, const char* voice) {
+    const tSeen seen = Measure(line, seconds, false, voice);
+    std::printf("%-9s %-9s", line.name, voice);
+    PrintSound(seen);
+    std::printf("\n");
+    std::fflush(stdout);
 }
 
 }  // namespace
@@ -252,18 +388,32 @@ bool Report(const tCase& line, uint32_t seconds, bool pictures) {
 int main(int count, char** arguments) {
     std::vector<std::string> words(arguments + 1, arguments + count);
     const auto number = [&](size_t i) { return std::atoi(words[i].c_str()); };
-    if (words.size() == 5 && words[0] == "end")
-        return RunEnd(uint16_t(number(1)), uint16_t(number(2)), uint32_t(number(3)), number(4));
+    if (words.size() == 8 && words[0] == "end")
+        return RunEnd(uint16_t(number(1)), uint16_t(number(2)), uint32_t(number(3)), number(4),
+                      uint32_t(std::stoul(words[5])), words[6], words[7]);
 
     const bool pictures = words.empty() || words[0] != "--sound";
     if (!pictures) words.erase(words.begin());
-    std::printf("line     undamaged  longest freeze  delay    95 %%      sound\n");
+    const auto isWanted = [&](size_t i, const char* name) {
+        return words.size() <= i || words[i] == name;
+    };
+    const auto seconds = [&](const tCase& line) {
+        return words.size() > 1 ? uint32_t(number(1)) : line.seconds;
+    };
+    std::printf(pictures
+                    ? "line      undamaged  longest freeze  delay    95 %%    speech  silent  delay\n"
+                    : "line      voice     speech  silent  delay\n");
     std::fflush(stdout);
     bool works = true;
-    for (const tCase& line : kCases) {
-        if (!words.empty() && words[0] != line.name) continue;
-        const uint32_t seconds = words.size() > 1 ? uint32_t(number(1)) : line.seconds;
-        works &= Report(line, seconds, pictures);
+    if (pictures) {
+        for (const tCase& line : kCases)
+            if (isWanted(0, line.name)) works &= Report(line, seconds(line));
+    } else {
+        for (const tCase& line : kSoundCases) {
+            if (!isWanted(0, line.name)) continue;
+            for (const tVoice& voice : kVoices)
+                if (isWanted(2, voice.name)) ReportSound(line, seconds(line), voice.name);
+        }
     }
     return works ? 0 : 1;
 }

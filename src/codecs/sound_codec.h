@@ -47,6 +47,10 @@ public:
 
     virtual void Reset() {}
 
+    // Whether the last packet began a pause in which the sender sends nothing. Decode with `lost`
+    // set then makes the noise of the pause.
+    virtual bool IsPausing() const { return false; }
+
     virtual uint32_t GetPcmSize(uint32_t frames) const = 0;
     // Frames in a packet of the codec's usual length.
     virtual uint32_t GetDefaultFrameCount() const = 0;

@@ -12,6 +12,7 @@ namespace {
 constexpr size_t kInputBlock = 960;     // 60 ms at 16 kHz
 constexpr uint32_t kClosedMicMs = 400;  // a device that only stumbled hands in what it missed
 constexpr uint32_t kKeyCheckMs = 100;
+constexpr uint32_t kLossCheckMs = 1000;
 
 }  // namespace
 
@@ -106,6 +107,7 @@ void tChannelAudio::Stop() {
 void tChannelAudio::Reset() {
     decoder_->Start();
     lastInputMs_.reset();
+    loss_ = 0;
     hasInput_ = true;
     // Numbers go on: ciphers take a number that comes again for a packet played back.
     encoder_->Reset(true, 0, 0, true);
@@ -151,8 +153,18 @@ void tChannelAudio::EncodeStep(bool signalled) {
         decoder_->CheckDTMFTimeouts();
     }
     const tLockGuard guard(channel_.GetLock());
+    if (now - lastLossCheck_ > kLossCheckMs) {
+        lastLossCheck_ = now;
+        FollowLoss();
+    }
     const tLockGuard session(session_.GetLock());
     engine_.GetArs().Process(Clock::System().TickMs(), handle_);
+}
+
+// Reports tell of some seconds each: protection goes slowly, as the next one may be worse again.
+void tChannelAudio::FollowLoss() {
+    loss_ = std::max(session_.GetReportedLoss(), std::max(loss_, 1u) - 1);
+    encoder_->ProtectAgainst(loss_);
 }
 
 void tChannelAudio::PushInput(bool signalled) {

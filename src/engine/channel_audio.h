@@ -81,6 +81,7 @@ private:
     bool OpenInput(tiExtendedIO& io);
     uint32_t ChooseMixTag(bool hook, uint32_t group) const;
     void RegisterStream();
+    void FollowLoss();
     void PushInput(bool signalled);  // from the mixer into the encoder
     void Encode(std::span<const int16_t> samples, bool mute);
     void EncodeSilence(uint32_t ms);
@@ -124,6 +125,8 @@ private:
     bool muted_ = false;
     uint64_t restOfSilence_ = 0;  // in 1/10000 samples
     uint32_t lastKeyCheck_ = 0;
+    uint32_t lastLossCheck_ = 0;
+    uint32_t loss_ = 0;  // percent of what is sent
     tExtendedIOChannelParams inputParams_;
     bool hook_ = false;                   // as the client set it
     std::atomic<uint32_t> inputRate_{0};  // the same code, for the encode thread

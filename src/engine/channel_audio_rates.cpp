@@ -67,9 +67,8 @@ bool tChannelAudio::GetAudioMode(tArsAudioMode& mode) {
 
 bool tChannelAudio::SetAudioMode(const tArsAudioMode& mode) {
     tSoundFormat format;
-    format.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
+    format.mask = tSoundFormat::kMode;
     format.mode = mode.rateIndex;
-    format.optionMask = kZantOptionRedundancy;  // packet FEC does its work
     return SetEncoderParams({.codecType = mode.codecType,
                              .fec = mode.fec,
                              .grouping = mode.grouping,

@@ -3,11 +3,14 @@
 #include <algorithm>
 
 #include "base/rate_codes.h"
+#include "codecs/zant/zant_extensions.h"
 
 namespace {
 
 constexpr uint32_t kMaxPacketTicks = 1920;  // 240 ms
 constexpr uint32_t kMaxPayload = 1400;
+// What the copies may add to the bit rate of the mode. Less would leave the slow modes without any.
+constexpr uint32_t kCopyBitRate = 8000;
 
 }  // namespace
 
@@ -18,7 +21,11 @@ std::unique_ptr<tCodecInstance> tCodecInstance::Create(const tEncoderCodecList& 
 }
 
 tCodecInstance::tCodecInstance(std::unique_ptr<tiSoundEncoder> encoder)
-    : encoder_(std::move(encoder)), maxFrames_(FindMaxFramesPerPacket()) {
+    : encoder_(std::move(encoder)) {
+    tSoundFormat format;
+    if (encoder_->GetFormat(&format) != 0) mode_ = format.mode;
+    AllowCopies();
+    maxFrames_ = FindMaxFramesPerPacket();
     SetInputRate(ZEL_RATE_16000);
 }
 
@@ -54,8 +61,54 @@ uint32_t tCodecInstance::Encode(std::span<uint8_t> out, std::span<const int16_t>
     return encoder_->Encode(out, std::span(converted_).first(count), frames, speech);
 }
 
+tSoundFormat tCodecInstance::GetFormat() const {
+    tSoundFormat format;
+    format.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
+    if (encoder_->GetFormat(&format) != 0) format.mode = mode_;
+    return format;
+}
+
 bool tCodecInstance::SetFormat(const tSoundFormat& format) {
     if (!encoder_->SetFormat(&format)) return false;
+    if (format.mask & tSoundFormat::kMode) mode_ = format.mode;
+    AllowCopies();
+    ChooseCopies();
     maxFrames_ = FindMaxFramesPerPacket();
     return true;
+}
+
+// Always, so that the room for packets doesn't change with the losses.
+void tCodecInstance::AllowCopies() {
+    if (!encoder_->GetExtension()) return;
+    tSoundFormat format;
+    format.mask = tSoundFormat::kOptions;
+    format.options = format.optionMask = kZantOptionRedundancy;
+    encoder_->SetFormat(&format);
+}
+
+void tCodecInstance::ProtectAgainst(uint32_t lossPercent) {
+    if (lossPercent == loss_) return;
+    loss_ = lossPercent;
+    ChooseCopies();
+}
+
+void tCodecInstance::ChooseCopies() {
+    tiZantRateControl* const control = encoder_->GetExtension();
+    if (!control) return;
+    tZantRateParams params;
+    if (loss_ == 0) {
+        params.mask = tZantRateParams::kRedundancy;
+        control->SetRateParams(&params);
+        tSoundFormat format;
+        format.mask = tSoundFormat::kMode;
+        format.mode = mode_;
+        encoder_->SetFormat(&format);
+        return;
+    }
+    uint32_t bitRate = 0;
+    encoder_->GetClass()->GetModes({&bitRate, 1}, mode_);
+    params.mask = tZantRateParams::kBitRate | tZantRateParams::kLoss;
+    params.bitRate = bitRate + kCopyBitRate;
+    params.loss = loss_;
+    control->SetRateParams(&params);
 }

@@ -37,16 +37,25 @@ public:
     }
     uint32_t InputRate() const { return converter_.InputRate(); }
 
-    uint32_t GetFormat(tSoundFormat* format) const { return encoder_->GetFormat(format); }
+    // With the mode that was set, also while protection takes a lower one.
+    tSoundFormat GetFormat() const;
     bool SetFormat(const tSoundFormat& format);
+
+    // Where the codec can, packets carry copies of those before them, as many as this loss calls
+    // for. Their voice takes fewer bits then. Allocates nothing.
+    void ProtectAgainst(uint32_t lossPercent);
 
     const tiSoundEncoder& Encoder() const { return *encoder_; }
 
 private:
     uint32_t FindMaxFramesPerPacket() const;
+    void AllowCopies();
+    void ChooseCopies();
 
     std::unique_ptr<tiSoundEncoder> encoder_;
     tRateConverter converter_;
     uint32_t maxFrames_ = 0;
+    uint32_t mode_ = 0;  // as set
+    uint32_t loss_ = 0;
     std::vector<int16_t> converted_;
 };

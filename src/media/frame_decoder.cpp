@@ -93,7 +93,7 @@ size_t tFrameDecoder::Decode(std::span<int16_t> out, std::span<const uint8_t> pa
 size_t tFrameDecoder::Conceal(std::span<int16_t> out) {
     size_t samples = concealsItself_ ? 0 : ConcealOwn(out);
     if (samples == 0) samples = std::min<size_t>(codec_->Decode(out, {}, true) / 2, out.size());
-    const bool silent = samples == 0 || !concealOutput_;
+    const bool silent = samples == 0 || (!concealOutput_ && !IsPausing());
     // Time goes on also where nobody can make up a sound.
     if (samples == 0) samples = std::min(frame_, out.size());
     if (silent) std::ranges::fill(out.first(samples), int16_t{0});

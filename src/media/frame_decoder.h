@@ -17,13 +17,14 @@ public:
                                                  uint32_t codecType);
 
     size_t Decode(std::span<int16_t> out, std::span<const uint8_t> payload);
-    // Sound for a lost packet of the usual length.
+    // Sound for a lost packet of the usual length, or for as much of a pause.
     size_t Conceal(std::span<int16_t> out);
     // Rebuilds a lost packet from copies in those behind it: packets[0] stands for the lost one,
     // the others follow it, empty where missing. 0 when there are none.
     size_t DecodeFromFuture(std::span<int16_t> out,
                             std::span<const std::span<const uint8_t>> packets);
     void Reset();
+    bool IsPausing() const { return codec_->IsPausing(); }
 
     uint32_t RateCode() const { return rateCode_; }
     uint32_t Ticks(size_t samples) const;

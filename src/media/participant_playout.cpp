@@ -84,6 +84,7 @@ void tParticipantPlayout::ForgetPlaying(bool resetDecoder) {
     outputCount_ = 0;
     concealedFrames_ = 0;
     codecFecCountdown_ = 0;
+    copiesCame_ = waitedForCopies_ = false;
     gapSince_.reset();
     outageSince_.reset();
     tooLongSince_.reset();
@@ -211,7 +212,14 @@ bool tParticipantPlayout::NextFrame() {
     if (jitter_.Gap() > 0) gapSince_ = now_;
     if (jitter_.IsEmpty() || jitter_.Gap() > 0) jitter_.RecoverGap(now_);
     const RTP_Packet* const next = jitter_.Front();
-    if (!next) return Conceal();
+    if (!next) {
+        const bool concealed = Conceal();
+        // One frame later, copies make up for two losses in a row as well.
+        const bool waits = copiesCame_ && !waitedForCopies_ && decoder_->FramesPerPacket() == 1;
+        if (waits) playTimestamp_ -= frameTicks_;
+        waitedForCopies_ |= waits;
+        return concealed;
+    }
 
     // A packet behind a gap, or behind a silence, waits for its time.
     const bool gap = jitter_.Gap() > 0;
@@ -254,6 +262,7 @@ bool tParticipantPlayout::Conceal() {
     if (!decoder_) return false;
     const size_t samples = decoder_->Conceal(decoded_);
     StoreFrame(samples);
+    if (decoder_->IsPausing()) return samples > 0;  // nothing is missing
     if (++concealedFrames_ > kMaxConcealed) {
         LogPrintfSafe(log_, kLogWarnings,
                       "Participant %u: Maximum PLC calls count exceeded. Reinitialize",
@@ -282,6 +291,8 @@ bool tParticipantPlayout::RebuildFromFuture(const RTP_Packet& next, uint32_t tic
 
     const size_t samples = decoder_->DecodeFromFuture(decoded_, packets);
     if (samples == 0) return false;
+    copiesCame_ = true;
+    jitter_.CountRebuilt();
     StoreFrame(samples);
     return true;
 }

@@ -131,10 +131,7 @@ void tQueltaEncoder::EncodeFrame(std::span<const int16_t> samples) {
 }
 
 bool tQueltaEncoder::CodecWantsActivity() const {
-    if (codecType_ != CT_ZANT_V2_5) return false;
-    tSoundFormat format;
-    format.mask = tSoundFormat::kOptions;
-    return instance_->GetFormat(&format) != 0 && (format.options & kZantOptionDtx);
+    return codecType_ == CT_ZANT_V2_5 && (instance_->GetFormat().options & kZantOptionDtx);
 }
 
 tQueltaEncoder::tSpeech tQueltaEncoder::Classify(std::span<const int16_t> samples) {
@@ -323,6 +320,7 @@ bool tQueltaEncoder::SetCurrCodec(uint32_t codecType) {
     }
     codecType_ = codecType;
     instance_ = std::move(instance);
+    instance_->ProtectAgainst(loss_);
     PrepareBuffers();
     return true;
 }
@@ -393,6 +391,12 @@ int32_t tQueltaEncoder::SetParams(const tAudioEncoderParams& params) {
     return 0;
 }
 
+void tQueltaEncoder::ProtectAgainst(uint32_t lossPercent) {
+    const tLockGuard guard(lock_);
+    loss_ = lossPercent;
+    if (instance_) instance_->ProtectAgainst(loss_);
+}
+
 tAudioEncoderState tQueltaEncoder::GetState() const {
     const tLockGuard guard(lock_);
     tAudioEncoderState state{.codecType = codecType_,
@@ -401,8 +405,7 @@ tAudioEncoderState tQueltaEncoder::GetState() const {
                              .activityMarking = activityMarking_};
     if (!instance_) return state;
     state.inputRate = instance_->InputRate();
-    state.codecFormat.mask = tSoundFormat::kMode | tSoundFormat::kOptions;
-    instance_->GetFormat(&state.codecFormat);
+    state.codecFormat = instance_->GetFormat();
     state.codec = &instance_->Encoder();
     return state;
 }

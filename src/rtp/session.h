@@ -157,6 +157,8 @@ public:
     // about this end. Each may be null.
     uint32_t GetPeerReports(uint32_t peer, tZelReceiverReport* aboutPeer, tZelSenderReport* ofPeer,
                             tZelReceiverReport* byPeer);
+    // The worst that a peer lately reported of what this end sends, in percent.
+    uint32_t GetReportedLoss();
     // The peer that is the same participant as one of another session: by CNAME, else by the time
     // of its reports. 0: none.
     uint32_t FindMatchingPeer(const tZelSdesInfo& identity, const tZelSenderReport& timing);

@@ -189,6 +189,18 @@ uint32_t tSession::GetPeerReports(uint32_t peer, tZelReceiverReport* aboutPeer,
     return ZEL_OK;
 }
 
+uint32_t tSession::GetReportedLoss() {
+    constexpr uint32_t kOldestMs = 15000;  // two reports may get lost
+    tLockGuard guard(lock_);
+    const uint32_t now = clock_.TickMs();
+    uint32_t worst = 0;
+    for (const auto& [id, peer] : peers_) {
+        if (peer.byPeer.age != 0 && now - peer.byPeer.age <= kOldestMs)
+            worst = std::max(worst, peer.byPeer.fraction_lost);
+    }
+    return (worst * 100 + 255) / 256;
+}
+
 uint32_t tSession::FindMatchingPeer(const tZelSdesInfo& identity, const tZelSenderReport& timing) {
     constexpr uint32_t kOldestMs = 10000;
     constexpr int64_t kFarthestSeconds = 10;

@@ -82,6 +82,35 @@ TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
     EXPECT_EQ(ZelExit(), 0u);
 }
 
+TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
+    const VirtualSound sound(Hum(400, 16000, 30));
+    ASSERT_EQ(ZelInit(), 0u);
+    {
+        Notifications notifications;
+        WireEnd a, b;
+        a.Connect(b);
+        std::atomic<uint32_t> sent{0};
+        a.SetFilter([&](const SentPacket& packet) { return !packet.IsRtp() || ++sent % 10 != 0; });
+        ASSERT_EQ(a.Start(), 0u);
+        ASSERT_EQ(b.Start(), 0u);
+        const int64_t speaker = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
+        ASSERT_GT(speaker, 0);
+        const auto heard = [&] {
+            tZelAudioStatistics statistics{};
+            ZelaudioGetIncomingStatistics(b.channel, uint32_t(speaker), &statistics);
+            return statistics;
+        };
+        // Copies begin with the first report of losses.
+        ASSERT_TRUE(WaitFor([&] { return heard().rebuilt > 0; }, 15'000));
+        const tZelAudioStatistics before = heard();
+        ASSERT_TRUE(WaitFor([&] { return heard().rebuilt >= before.rebuilt + 10; }));
+        if (kKeepsUp) {
+            EXPECT_LE(heard().lost - before.lost, 5u);
+        }
+    }
+    EXPECT_EQ(ZelExit(), 0u);
+}
+
 // Ten times as fast as the real one: a rate rises after 20 to 30 s at the earliest.
 class FastClock final : public Clock {
 public:

@@ -456,6 +456,18 @@ TEST_F(RecoveringDecoderTest, LostPacketsComeBackFromCopiesInLaterOnes) {
     for (const int16_t number : {2, 4, 5, 8, 9}) Push(number);
     EXPECT_EQ(Listen(9), (std::vector<int16_t>{1, 2, 3, 4, 5, 6, 7, 8, 9}));
     EXPECT_EQ(Counters().lost, 3u);
+    EXPECT_EQ(Counters().rebuilt, 3u);
+}
+
+TEST_F(RecoveringDecoderTest, CopiesSoonComeInTimeForTwoLossesInARow) {
+    std::vector<int16_t> heard;
+    for (int16_t i = 1; i <= 100; ++i) {
+        if (i % 10 != 0 && i % 10 != 1) Push(i);
+        for (const int16_t number : Listen(1)) heard.push_back(number);
+    }
+    // The first time nobody knows yet that copies come; the second time playing waits for them.
+    EXPECT_EQ(std::ranges::count(heard, kConcealed), 2);
+    EXPECT_EQ(heard.back(), 98);
 }
 
 }  // namespace

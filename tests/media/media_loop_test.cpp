@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <vector>
 
 #include "base/codec_types.h"
@@ -32,6 +33,11 @@ protected:
     // Under the encoder's lock, so the other side gets them later.
     bool PushMediaPacket(RTP_Packet& packet) override {
         packet.source = kPeer;
+        if (noise_) {  // a sender that tells of a pause once, and then sends nothing
+            if (paused_) return true;
+            paused_ = packet.payloadSize == 2;
+        }
+        packet.sequence = uint16_t(packets_);
         if (++packets_ % loseEvery_) underway_.push_back(CopyToPool(pool_, packet));
         return true;
     }
@@ -46,7 +52,8 @@ protected:
         for (uint32_t i = 0; i < ms; i += 10, clock_.Advance(10)) {
             std::array<int16_t, 160> block;
             for (int16_t& sample : block)
-                sample = int16_t(amplitude * std::sin(0.15 * double(spoken_++)));
+                sample = int16_t(amplitude * (noise_ ? chance_(random_)
+                                                     : std::sin(0.15 * double(spoken_++))));
             encoder_.PushSamples(block);
             for (const tPooledPacket& packet : underway_) decoder_.PushPacket(*packet);
             underway_.clear();
@@ -65,6 +72,9 @@ protected:
     Quelta::tDecoder decoder_{2, &mixer_, nullptr, clock_};
     std::vector<std::pair<uint32_t, uint32_t>> keys_;
     size_t spoken_ = 0;
+    bool noise_ = false, paused_ = false;
+    std::minstd_rand random_{3};
+    std::uniform_real_distribution<double> chance_{-1, 1};
     uint32_t packets_ = 0;
     uint32_t loseEvery_ = 1000000;
 };
@@ -113,6 +123,21 @@ TEST_F(MediaLoop, TheFirstWordsAfterAPauseAreHeard) {
     tParticipantStatistics heard;
     decoder_.GetStatistics(kPeer, heard);
     EXPECT_EQ(heard.packets.rejected, 0u);
+}
+
+TEST_F(MediaLoop, ThePauseOfTheOtherEndIsNeverDead) {
+    Use(CT_G729);
+    tSoundFormat pauses;
+    pauses.mask = tSoundFormat::kOptions;
+    pauses.optionMask = pauses.options = kG729OptionVad;
+    encoder_.SetParams({.codecFormat = pauses});
+    Run(1000, 8000);
+    noise_ = true;
+    Run(2000, 50);
+    ASSERT_TRUE(paused_);
+    for (int i = 0; i < 10; ++i) EXPECT_GT(Run(500, 50), 5) << i;
+    noise_ = false;
+    EXPECT_GT(Run(500, 8000), 3000);
 }
 
 }  // namespace

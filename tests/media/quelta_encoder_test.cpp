@@ -256,6 +256,44 @@ TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
     EXPECT_EQ(sent_.size(), 10u);
 }
 
+TEST_F(QueltaEncoder, CopiesFollowTheLossAndTheClientsModeStays) {
+    tiPacketSink* const queue = this;
+    const auto set = [&](uint32_t mode, uint32_t frames) {
+        tSoundFormat format;
+        format.mask = tSoundFormat::kMode;
+        format.mode = mode;
+        encoder_.SetParams({.grouping = frames, .outgoingQueue = queue, .codecFormat = format});
+    };
+    const auto bytes = [&] {
+        EXPECT_FALSE(sent_.empty());
+        const auto size = [](const Sent& sent) { return sent.payload.size(); };
+        size_t sum = 0;
+        for (const Sent& sent : sent_) sum += size(sent);
+        return sum;
+    };
+    for (const uint32_t frames : {1, 3}) {
+        for (uint32_t mode = 0; mode < 6; ++mode) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << frames << " frames");
+            encoder_.ProtectAgainst(10);
+            set(mode, frames);
+            Speak(120);
+            sent_.clear();
+            Speak(600);
+            const size_t withCopies = bytes();
+            EXPECT_EQ(encoder_.GetState().codecFormat.mode, mode);
+
+            encoder_.ProtectAgainst(0);
+            Speak(120);
+            sent_.clear();
+            Speak(600);
+            const size_t without = bytes();
+            EXPECT_GT(withCopies, without + (mode < 5 ? 200 : 0));
+            EXPECT_LT(withCopies, without + 12000 / 8 * 0.6);  // bit/s: much of a tone is copied
+            EXPECT_EQ(encoder_.GetState().codecFormat.mode, mode);
+        }
+    }
+}
+
 TEST_F(QueltaEncoder, AllocatesNothingOnceWarm) {
     Use(ZEL_RATE_8000, ZEL_RATE_48000);
     encoder_.SetParams({.fec = tFecScheme{4, 2, 1}});
@@ -266,6 +304,15 @@ TEST_F(QueltaEncoder, AllocatesNothingOnceWarm) {
     const AllocationCounter counter;
     for (int i = 0; i < 10; ++i) encoder_.PushSamples(samples);
     EXPECT_EQ(counter.Count(), 0u);
+
+    encoder_.SetParams({.codecType = CT_ZANT_V2_5, .grouping = 4});
+    encoder_.PushSamples(samples);
+    const AllocationCounter withCopies;
+    for (const uint32_t loss : {10, 0, 30, 1}) {
+        encoder_.ProtectAgainst(loss);
+        encoder_.PushSamples(samples);
+    }
+    EXPECT_EQ(withCopies.Count(), 0u);
 }
 
 }  // namespace

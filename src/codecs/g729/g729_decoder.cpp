@@ -28,7 +28,8 @@ uint32_t tG729Decoder::Decode(std::span<int16_t> out, std::span<const uint8_t> i
         bits2prm_ld8k(in.first(kSpeechBytes), params);
         decode(&params);
     }
-    if (in.size() >= kSidBytes && frames < most) {
+    pausing_ = in.size() >= kSidBytes && frames < most;
+    if (pausing_) {
         bits2prm_ld8k(in.first(kSidBytes), params);
         decode(&params);
         conceal();

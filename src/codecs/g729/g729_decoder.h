@@ -13,6 +13,7 @@ public:
 
     const tiSoundDecoderClass* GetClass() const override;
     uint32_t Decode(std::span<int16_t> out, std::span<const uint8_t> in, bool lost) override;
+    bool IsPausing() const override { return pausing_; }
     uint32_t GetPcmSize(uint32_t frames) const override { return 2 * g729::kFrame * frames; }
     uint32_t GetDefaultFrameCount() const override { return 2; }
     uint32_t GetRateCode() const override { return ZEL_RATE_8000; }
@@ -22,4 +23,5 @@ private:
     // Frames in the last packet of speech: how much sound a lost one or a lone SID frame stands
     // for.
     uint32_t rememberedFrames_ = 2;
+    bool pausing_ = false;
 };
