@@ -1,12 +1,13 @@
 #include "media/telephone_event_sender.h"
 
-#include "media/dtmf_events.h"
 #include "media/tone_generator.h"
 
 namespace {
 
 constexpr int16_t kToneAmplitude = 16000;
 constexpr uint32_t kHeldKeyYields = 2000;  // 250 ms, when others wait
+// Between two equal keys. Gateways make tones of them, and without a pause those would be one.
+constexpr uint32_t kEqualKeysApart = 480;
 
 }  // namespace
 
@@ -55,6 +56,16 @@ bool tTelephoneEventSender::TakeNext(uint32_t timestamp) {
     return true;
 }
 
+// Puts a pause before the next key where it needs one.
+bool tTelephoneEventSender::KeepApart(uint32_t timestamp) {
+    const uint32_t pause = timestamp - lastEnd_;
+    if (queued_ == 0 || queue_[first_].event != lastEvent_ || pause >= kEqualKeysApart) return false;
+    current_ = {kEqualKeysApart - pause, kDtmfPause, 0};
+    start_ = timestamp;
+    inProgress_ = true;
+    return true;
+}
+
 bool tTelephoneEventSender::PacketizeFrame(uint32_t timestamp, uint32_t frameDuration) {
     if (state_ == State::Idle) return false;
     if (state_ == State::Stopping) {
@@ -68,7 +79,7 @@ bool tTelephoneEventSender::PacketizeFrame(uint32_t timestamp, uint32_t frameDur
         state_ = State::Running;
         inProgress_ = false;
     }
-    if (!inProgress_ && !TakeNext(timestamp)) {
+    if (!inProgress_ && !KeepApart(timestamp) && !TakeNext(timestamp)) {
         output_.OnEventState(false);
         return false;
     }
@@ -101,6 +112,10 @@ void tTelephoneEventSender::SendUpdate() {
 void tTelephoneEventSender::SendEnd() {
     if (packets_ == 0) return;
     for (int copy = 0; copy < 3; ++copy) SendPacket(true, false);
+    if (current_.event != kDtmfPause) {
+        lastEvent_ = current_.event;
+        lastEnd_ = start_ + elapsed_;
+    }
     elapsed_ = packets_ = 0;
     inProgress_ = false;
 }

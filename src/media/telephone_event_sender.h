@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <span>
 
+#include "media/dtmf_events.h"
+
 class tToneGenerator;
 
 class tiTelephoneEventOutput {
@@ -53,6 +55,7 @@ private:
 
     void Clear(State state);
     bool TakeNext(uint32_t timestamp);
+    bool KeepApart(uint32_t timestamp);
     uint32_t& LastQueuedDuration();
     bool MustYield() const;
     void SendPacket(bool end, bool marker);
@@ -66,6 +69,8 @@ private:
     uint32_t elapsed_ = 0;
     uint32_t packets_ = 0;
     tKey current_{};
+    uint32_t lastEvent_ = kDtmfPause;  // sent as packets
+    uint32_t lastEnd_ = 0;
 
     std::array<tKey, kMaxQueued> queue_{};
     uint32_t first_ = 0;

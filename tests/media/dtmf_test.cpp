@@ -118,6 +118,17 @@ TEST_F(EventSender, SendsKeysOneAfterAnother) {
     EXPECT_EQ(log_, "(*111!1!1!*22!2!2!)..");
 }
 
+TEST_F(EventSender, EqualKeysAreKeptApart) {
+    for (const uint32_t key : {1, 1, 2, 3}) sender_.Push(key, 160, 16);
+    Frames(8);
+    EXPECT_EQ(log_, "(*11!1!1!*11!1!1!*22!2!2!*33!3!3!).");
+
+    log_.clear();
+    sender_.Push(3, 160, 16);  // pressed again at once
+    Frames(4);
+    EXPECT_EQ(log_, "(*33!3!3!).");
+}
+
 TEST_F(EventSender, AHeldKeyEndsWithStopOrWhenOthersWait) {
     sender_.Push(1, 0, 16);
     Frames(2);
@@ -128,7 +139,7 @@ TEST_F(EventSender, AHeldKeyEndsWithStopOrWhenOthersWait) {
     log_.clear();
     sender_.Push(1, 0, 16);
     sender_.Push(2, 160, 16);
-    Frames(15);
+    Frames(16);                                            // the first waits: the same key ended just before
     EXPECT_EQ(log_, "(*11111111111111!1!1!*22!2!2!).");  // 250 ms are 13 frames
 }
 
