@@ -4,6 +4,7 @@
  *     call HOST:PORT [options]         calls one that waits
  *
  *     --codec NAME        the codec to speak with, "G.729" for example; by default the engine's own
+ *     --thin              sends less, for lines under 55 kbit/s
  *     --play FILE.wav     speaks a sound file to the other end, beside the microphone
  *     --record FILE.wav   keeps what the other end says
  *     --keys 12#          presses keys once the other end is there
@@ -34,6 +35,7 @@ static struct {
     const char* play;
     const char* record;
     const char* keys;
+    int thin;
     int video;
     const char* see;
 } options;
@@ -60,6 +62,10 @@ static int parse_options(int count, char** arguments) {
         }
         if (strcmp(word, "--video") == 0) {
             options.video = 1;
+            continue;
+        }
+        if (strcmp(word, "--thin") == 0) {
+            options.thin = 1;
             continue;
         }
         if (!value) return 0;
@@ -116,10 +122,20 @@ static void set_codec(uint32_t channel) {
     tZelAudioEncoder encoder;
     if (!options.codec) return;
     memset(&encoder, 0, sizeof encoder);
-    encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_DURATION;
+    encoder.mask = ZEL_ENCODER_CODEC;
     encoder.codec = options.codec;
-    encoder.duration = 160; /* 20 ms in a packet: in shorter ones the headers outweigh the voice */
     check(ZelaudioSetEncoderParams(channel, &encoder), "Choosing the codec");
+}
+
+/* The lowest of the codec's rates, in packets of 40 ms: with its headers the voice then takes some
+ * 16 kbit/s in place of 53. */
+static void spare_the_line(uint32_t channel) {
+    tZelAudioEncoder encoder;
+    if (!options.thin) return;
+    memset(&encoder, 0, sizeof encoder);
+    encoder.mask = ZEL_ENCODER_VALUE | ZEL_ENCODER_DURATION;
+    encoder.duration = 320;
+    check(ZelaudioSetEncoderParams(channel, &encoder), "Choosing a low rate");
 }
 
 static uint16_t local_port; /* of our voice */
@@ -268,7 +284,7 @@ int main(int count, char** arguments) {
     if (!parse_options(count, arguments)) {
         fprintf(stderr,
                 "usage: call --listen PORT | HOST:PORT\n"
-                "       [--codec NAME] [--play FILE.wav] [--record FILE.wav] [--keys 12#]\n"
+                "       [--codec NAME] [--thin] [--play FILE.wav] [--record FILE.wav] [--keys 12#]\n"
                 "       [--video] [--see FILE.y4m]\n");
         return 2;
     }
@@ -279,6 +295,7 @@ int main(int count, char** arguments) {
     check(ZelaudioCreateChannel(&channel), "Creating a channel");
     check(ZelaudioSetDTMFDecoderCallback(NULL, channel, on_key), "Setting the key callback");
     set_codec(channel);
+    spare_the_line(channel);
     if (options.host) {
         call.answered = 1;
         start_caller(channel);

@@ -398,7 +398,8 @@ typedef struct tZelAudioEncoder {
     const char* codec; /* its name, in any case. Read back: valid while the codec is registered */
     uint32_t payload_type; /* 0xFFFFFFFF read back: the codec has none */
     uint32_t rate;         /* ZEL_RATE_... of the codec, read only */
-    uint32_t duration;     /* of one packet, in 1/8 ms: 160 is 20 ms */
+    uint32_t duration;     /* of one packet, in 1/8 ms: 160 is 20 ms. Another codec begins with its
+                            * own, if this isn't set along with it */
     uint32_t value;        /* the codec's mode; for a codec with several bit rates its index */
     /* Repair packets: for each `fec_data` packets (below 16) `fec_parity` more (below 9). */
     uint8_t fec_data;
@@ -638,7 +639,7 @@ typedef struct tZelAudioStatistics {
     uint32_t time;        /* ms since the counts began */
     uint32_t received;    /* packets */
     uint32_t lost;        /* packets that stayed lost */
-    uint32_t rebuilt;     /* packets rebuilt from repair packets */
+    uint32_t rebuilt;     /* packets rebuilt from repair packets, or from copies in later ones */
     float target_delay;   /* ms that packets wait before they are played; -1 unknown */
     float maximum_delay;  /* ms */
     uint32_t collapses;   /* late packets came after all */
@@ -785,7 +786,19 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 /* ---- Channels: codecs and payload types ---- */
 
 /* 3: unknown codec, or a duration or FEC that it can't do. A payload type that is refused gives 1
- * with the other settings already made. */
+ * with the other settings already made.
+ *
+ * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't be
+ * understood. Where the line is known to be thin, take the lowest rate and packets of 40 ms, which
+ * make 16 kbit/s:
+ *
+ *     tZelAudioEncoder thin = {.mask = ZEL_ENCODER_VALUE | ZEL_ENCODER_DURATION, .duration = 320};
+ *     ZelaudioSetEncoderParams(channel, &thin);
+ *
+ * Where it isn't known, let the rate adapt (ZelaudioSetArsParams).
+ *
+ * When the other end reports losses, packets of the engine's own codec carry copies of those before
+ * them, for 8 kbit/s more at most. */
 ZEL_API uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder);
 ZEL_API uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder);
 

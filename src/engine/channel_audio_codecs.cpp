@@ -95,6 +95,9 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
     uint32_t result = ChooseCodec(encoder, codecType, params);
     if (result == ZEL_OK && (encoder.mask & ZEL_ENCODER_DURATION)) {
         result = ChooseGrouping(encoder.duration, codecType, params);
+    } else if (result == ZEL_OK && codecType != encoder_->GetState().codecType) {
+        const auto decoder = decoder_->GetCodecList().CreateInstance(codecType);
+        if (decoder) params.grouping = decoder->GetDefaultFrameCount();
     }
     if (result == ZEL_OK && (encoder.mask & ZEL_ENCODER_FEC)) result = ChooseFec(encoder, params);
     if (result != ZEL_OK) return result;

@@ -299,7 +299,7 @@ TEST_F(Channels, TellTheClientOnOneThreadThatWaitsForNobody) {
 
 TEST_F(Channels, SendWhatTheEncoderWasToldTo) {
     WireEnd end;
-    ASSERT_EQ(SetEncoder(end.channel, "g.729", 96, 160), 0u);
+    ASSERT_EQ(SetEncoder(end.channel, "g.729", 96), 0u);  // in packets of 20 ms
     EXPECT_EQ(SetEncoder(end.channel, "G.729", 96, 40), 3u);
     EXPECT_EQ(SetEncoder(end.channel, "G.728", 96), 3u);
     tZelAudioEncoder fec{};
