@@ -88,6 +88,7 @@ void tParticipantPlayout::ForgetPlaying(bool resetDecoder) {
     gapSince_.reset();
     outageSince_.reset();
     tooLongSince_.reset();
+    surplusSince_.reset();
     decodedTimestamp_.reset();
     if (!adaptive_) adapter_.reset();
     if (adapter_) {
@@ -199,6 +200,10 @@ void tParticipantPlayout::AdaptRate(size_t wanted) {
     }
     if (tooLongSince_ && now_ - *tooLongSince_ > kPatience && adapter_->Speed() <= kNormal)
         adapter_->SetSpeed(kFast);
+    // What late packets or a fast sender have left is less than that, and goes in pauses.
+    if (!speaks_ && surplusSince_ && now_ - *surplusSince_ > kPatience &&
+        adapter_->Speed() == kNormal)
+        adapter_->SetSpeed(kFast);
 }
 
 bool tParticipantPlayout::NextFrame() {
@@ -228,6 +233,8 @@ bool tParticipantPlayout::NextFrame() {
         return (gap && RebuildFromFuture(*next, uint32_t(early))) || Conceal();
 
     CountGap(*next);
+    if (!jitter_.IsFrontOld(targetDelay_)) surplusSince_.reset();
+    else if (!surplusSince_) surplusSince_ = now_;
     return DecodeNext();
 }
 
@@ -350,6 +357,7 @@ void tParticipantPlayout::SelectCodec(const RTP_Packet& packet) {
 
 void tParticipantPlayout::StoreFrame(size_t samples) {
     const std::span<const int16_t> frame(decoded_.data(), samples);
+    speaks_ = activity_.IsActive(frame);
     frameTicks_ = decoder_->Ticks(samples);
     outputPosition_ = 0;
     if (adapter_) {

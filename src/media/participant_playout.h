@@ -10,6 +10,7 @@
 #include "codecs/codec_list.h"
 #include "media/frame_decoder.h"
 #include "media/jitter_buffer.h"
+#include "media/level_activity_detector.h"
 #include "media/participant_records.h"
 #include "media/playout_rate_adapter.h"
 #include "platform/clock.h"
@@ -109,6 +110,9 @@ private:
     std::optional<uint32_t> gapSince_;
     std::optional<uint16_t> outageSince_;  // the last packet played or skipped before a new start
     std::optional<uint32_t> tooLongSince_;
+    std::optional<uint32_t> surplusSince_;  // at every frame more waited than the delay needs
+    tLevelActivityDetector activity_;
+    bool speaks_ = false;
     uint32_t savedDelay_ = 0;  // the target before the last reset
     uint32_t resetTime_ = 0;
 

@@ -93,8 +93,7 @@ TEST(PlayoutScript, TheDelayOfAStallIsGoneTenSecondsLater) {
     const uint32_t released = 10600;
     EXPECT_NEAR(heard.concealedMs, 600, 20);
     EXPECT_GT(heard.LongestDelay(released, released + 1000), 500u);
-    // The target is 20 ms; a delay is only shortened when it is over it by more than 100.
-    EXPECT_LE(heard.LongestDelay(released + 10000), 130u);
+    EXPECT_LE(heard.LongestDelay(released + 10000), 80u);
     EXPECT_EQ(heard.silentMs, 0u);
     EXPECT_EQ(heard.statistics.packets.lost, 0u);
 }
@@ -114,7 +113,7 @@ TEST(PlayoutScript, AFastSenderIsCaughtUpWith) {
     const tHeard heard = Play("fast_clock");  // 240 ms ahead in the end
     EXPECT_EQ(heard.concealedMs, 0u);
     EXPECT_EQ(heard.silentMs, 0u);
-    EXPECT_LE(heard.LongestDelay(0), 150u);
+    EXPECT_LE(heard.LongestDelay(0), 90u);
 }
 
 TEST(PlayoutScript, ASenderThatBeginsAnewIsHeardAgainAtOnce) {
