@@ -182,6 +182,8 @@ void PulseRenderStream::ReturnBlocks() {
 
 // Always all that the server asks for: it would ask for the rest again at once.
 void PulseRenderStream::Fill(size_t bytes) {
+    const size_t kept = size_t{NeedlessSamples()} * 2;
+    bytes -= std::min(bytes, kept);
     while (bytes >= 2) {
         void* out = nullptr;
         size_t size = bytes;
@@ -252,6 +254,12 @@ uint64_t PulseRenderStream::CycleSamples() const {
     const pa_buffer_attr* const buffer = pa_stream_get_buffer_attr(stream_);
     if (!owner_.isPipeWire_ || !buffer || buffer->tlength < 2 * buffer->minreq) return 0;
     return (buffer->tlength - 2 * buffer->minreq) / 2;
+}
+
+// PipeWire keeps 20 ms more than a cycle, for answers that come late. With long cycles there is
+// time enough anyway.
+uint64_t PulseRenderStream::NeedlessSamples() const {
+    return CycleSamples() >= rate_ / 100 ? rate_ / 1000 * 15 : 0;
 }
 
 // What the server holds beyond the usual is left out, so that there is always enough left for its

@@ -96,6 +96,7 @@ private:
     uint64_t QueuedBefore(uint64_t position) const;
     void ForgetSilenceBefore(uint64_t position);
     uint64_t CycleSamples() const;
+    uint64_t NeedlessSamples() const;
 
     PcmBlock* next_ = nullptr;  // to go to the server; earlier ones are being played
     uint32_t nextOffset_ = 0;
