@@ -24,8 +24,9 @@ tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
       notifier_(notifier),
       clock_(clock),
       log_(LogFileName(channelId), "Quelta Session", clock),
-      reportStepTick_(clock.TickMs()),
-      timeoutStepTick_(reportStepTick_),
+      processTick_(clock.TickMs()),
+      reportStepTick_(processTick_),
+      timeoutStepTick_(processTick_),
       outRecords_(3) {
     sentReports_.reserve(kSentReports);
 }
@@ -49,7 +50,7 @@ bool tSession::Open(bool audio, bool video) {
         return false;
     }
     TellPayloadMaps();
-    reportStepTick_ = clock_.TickMs();
+    processTick_ = reportStepTick_ = clock_.TickMs();
     if (dumping_) OpenDumpFiles();
     return true;
 }

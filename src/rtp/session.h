@@ -127,7 +127,7 @@ public:
     uint32_t FindPeerBySSRC(uint32_t ssrc);
 
     // A datagram from the network. True when a known peer sent it and it was handled.
-    bool ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data);
+    bool ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs = 0);
     bool ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data);
 
     // Keep-alive packets continue from this one, if it is media.
@@ -287,6 +287,7 @@ private:
     static tZelReceiverReport ReportOf(const RTCP_ReportBlock& block, uint32_t now);
     void RecordSentReport(const RTCP_Packet& report, uint32_t now);
     bool FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const;
+    void ForgiveSilence(uint32_t now, uint32_t pause);
     void CheckSilence(uint32_t now);
     void CheckRates(uint32_t now);
     bool RemoveSilentPeers(uint32_t now);  // false: there are more
@@ -332,6 +333,7 @@ private:
     uint32_t lostSsrc_ = 0;
     tSourceTrack lostTrack_;
 
+    uint32_t processTick_;
     uint32_t reportStepTick_;
     uint32_t timeoutStepTick_;
     uint32_t rateStepTick_ = 0;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "rtp/session.h"
 #include "rtp/transport.h"
@@ -10,6 +11,7 @@ namespace {
 constexpr uint32_t kReportStepMs = 500;
 constexpr uint32_t kTimeoutStepMs = 5000;
 constexpr uint32_t kRateStepMs = 2001;
+constexpr uint32_t kStoodStillMs = 1000;
 constexpr int kMostRemoved = 32;  // at once: a flood of strangers ends as a flood of farewells
 
 // A tick as its age; 0 stays "never".
@@ -35,6 +37,8 @@ bool tSession::Process() {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
+    const uint32_t pause = now - std::exchange(processTick_, now);
+    if (pause > kStoodStillMs) ForgiveSilence(now, pause);
     AgeHistory(now);
     if (now - timeoutStepTick_ >= kTimeoutStepMs && RemoveSilentPeers(now)) timeoutStepTick_ = now;
     if (now - reportStepTick_ < kReportStepMs) return false;
@@ -92,6 +96,14 @@ bool tSession::FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const {
     if (found == sentReports_.end()) return false;
     tick = found->tick;
     return true;
+}
+
+// While this process stood still, it heard nobody.
+void tSession::ForgiveSilence(uint32_t now, uint32_t pause) {
+    for (auto& [id, peer] : peers_) {
+        const uint32_t silence = now - peer.lastActivity;
+        peer.lastActivity = now - (silence - std::min(silence, pause));
+    }
 }
 
 void tSession::CheckSilence(uint32_t now) {
@@ -204,6 +216,7 @@ uint32_t tSession::GetReportedLoss() {
 uint32_t tSession::FindMatchingPeer(const tZelSdesInfo& identity, const tZelSenderReport& timing) {
     constexpr uint32_t kOldestMs = 10000;
     constexpr int64_t kFarthestSeconds = 10;
+    constexpr int64_t kFarthestMs = 700;  // farther: the person's clock was set in between
     const auto usable = [](const tZelSenderReport& report) {
         return report.age != 0 && report.age <= kOldestMs && NtpOf(report) != 0;
     };
@@ -217,6 +230,8 @@ uint32_t tSession::FindMatchingPeer(const tZelSdesInfo& identity, const tZelSend
     for (const auto& [id, peer] : peers_) {
         if (identity.mask & peer.mask & ZEL_INFO_CNAME) {
             if (peer.texts[0] != cname) continue;
+            const tZelSenderReport report = WithAge(peer.ofPeer, now);
+            if (usable(report) && std::abs(Distance(timing, report)) > kFarthestMs) return 0;
             const uint32_t mixer = MixerOf(peer);
             return mixer != 0 ? mixer : id;
         }

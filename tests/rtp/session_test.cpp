@@ -475,6 +475,20 @@ TEST_F(SessionTest, RaisesAlarmsAndForgetsSilentPeers) {
     EXPECT_EQ(b.peersRemoved.size(), 1u);
 }
 
+TEST_F(SessionTest, WhoStoodStillBlamesNobodyForIt) {
+    Meet();
+    b.session.SetAlarmThresholds({2000, 100, 50});
+    b.session.Process();
+    clock.Advance(60'000);
+    b.session.Process();
+    EXPECT_EQ(b.session.GetPeerCount(), 1u);
+    EXPECT_THAT(b.notifications, IsEmpty());
+
+    a.session.SetTransport(nullptr, false);
+    Run(31'000);
+    EXPECT_EQ(b.session.GetPeerCount(), 0u) << "but of silence afterwards";
+}
+
 TEST_F(SessionTest, ForgetsAFloodOfStrangersAltogether) {
     Meet();
     const size_t before = mallinfo2().uordblks;
@@ -500,8 +514,16 @@ TEST_F(SessionTest, ForgetsAFloodOfStrangersAltogether) {
 TEST_F(SessionTest, MatchesThePeersOfTwoSessions) {
     SessionEnd other{clock, 3, kHostB};  // of the same program: the same CNAME
     Meet();
+    for (SessionEnd* const end : {&b, &other}) {
+        RTP_Packet packet;
+        uint8_t payload = 0;
+        packet.codecType = CT_G729;
+        packet.payload = &payload;
+        packet.payloadSize = packet.hasWallClock = 1;
+        packet.wallClock = MicrosecondsToNtp(clock.WallMicros());
+        end->session.SendPacket(packet);
+    }
     Run(600);
-    other.Send(CT_G729, 1, 0, {1});
     other.session.SendIntraRequest();
     other.DeliverTo(a);
     tZelSdesInfo identity{};
@@ -509,10 +531,17 @@ TEST_F(SessionTest, MatchesThePeersOfTwoSessions) {
     ASSERT_EQ(b.session.GetPeerInfo(b.session.FindPeerBySSRC(ssrcA), identity), 0u);
     ASSERT_EQ(identity.mask, ZEL_INFO_CNAME);
     EXPECT_EQ(std::string_view(identity.cname).substr(0, 4), "cln-");
-    EXPECT_EQ(a.session.FindMatchingPeer(identity, {10, 100, 0, 0, 0, 0}),
-              std::min(a.session.FindPeerBySSRC(ssrcB),
-                       a.session.FindPeerBySSRC(other.session.GetSSRC())));
-    EXPECT_EQ(a.session.FindMatchingPeer(identity, {10001, 100, 0, 0, 0, 0}), 0u);
+    const uint32_t first = std::min(a.session.FindPeerBySSRC(ssrcB),
+                                    a.session.FindPeerBySSRC(other.session.GetSSRC()));
+    tZelSenderReport timing{};
+    ASSERT_EQ(a.session.GetPeerReports(a.session.FindPeerBySSRC(ssrcB), nullptr, &timing, nullptr),
+              0u);
+    EXPECT_EQ(a.session.FindMatchingPeer(identity, timing), first);
+    tZelSenderReport afterClockWasSet = timing;
+    afterClockWasSet.ntp_seconds -= 1;
+    EXPECT_EQ(a.session.FindMatchingPeer(identity, afterClockWasSet), 0u);
+    timing.age = 10001;
+    EXPECT_EQ(a.session.FindMatchingPeer(identity, timing), 0u);
 
     // Without a CNAME the clocks decide. 0.1 s lies between these, over the end of a second.
     const auto report = [&](uint32_t host, const char* ssrc, const char* ntp) {
