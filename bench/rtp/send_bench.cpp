@@ -33,7 +33,7 @@ struct Owner final : tiTransportOwner, tiTransportErrorListener {
     tLog* GetLog() override { return nullptr; }
     bool IsVideo() const override { return false; }
     bool IsRtcpDisabled() const override { return false; }
-    bool OnRtpPacket(const RTP_Address&, std::span<uint8_t>) override { return true; }
+    bool OnRtpPacket(const RTP_Address&, std::span<uint8_t>, uint32_t) override { return true; }
     bool OnRtcpPacket(const RTP_Address&, std::span<uint8_t>) override { return true; }
     void OweEvent(std::function<void()>) override {}
     void OnSendError(uint32_t) override {}

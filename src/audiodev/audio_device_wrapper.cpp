@@ -16,6 +16,7 @@ constexpr uint32_t kMostBuffers = 500;
 constexpr uint32_t kLongestLeadMs = 250;
 constexpr uint32_t kLargestMinimumMs = 75;
 constexpr uint32_t kToleranceMs = 9;
+constexpr uint32_t kLongestPauseMs = 300;
 
 Service Judge(int32_t code) {
     const bool failed =
@@ -166,8 +167,10 @@ tAudioDeviceWrapper::PumpResult tAudioDeviceWrapper::Pump() {
     if (elapsed >= render_.intervalMs) serveRender();
     if (elapsed > 12) serveRender();  // after a late tick
 
-    if (capture_.active && now - capture_.lastServiceMs > capture_.intervalMs) {
-        result.code = ProcessInput();
+    const uint32_t pause = now - capture_.lastServiceMs;
+    if (capture_.active && pause > capture_.intervalMs) {
+        // Nobody wants to hear any more what was said while this thread stood still.
+        result.code = ProcessInput(pause > kLongestPauseMs && capture_.lastServiceMs != 0);
         result.capture = Judge(result.code);
         capture_.lastServiceMs = now;
     }
@@ -265,7 +268,7 @@ void tAudioDeviceWrapper::NextRenderBuffer() {
     render_.reference.OnWritten();
 }
 
-int32_t tAudioDeviceWrapper::ProcessInput() {
+int32_t tAudioDeviceWrapper::ProcessInput(bool isOld) {
     // A device that is gone records nothing more: only its position tells.
     double delayMs = 0;
     if (const int32_t result = CaptureDelay(delayMs)) return result;
@@ -273,15 +276,16 @@ int32_t tAudioDeviceWrapper::ProcessInput() {
     while (true) {
         tWaveBuffer& buffer = capture_.buffers[capture_.readIndex];
         if (!buffer.block.done.exchange(false, std::memory_order_acquire)) return result;
-        if (const int32_t code = Deliver(buffer)) result = code;
+        if (const int32_t code = Deliver(buffer, isOld)) result = code;
         if (const int32_t code = PutBack()) result = code;
         capture_.readIndex = (capture_.readIndex + 1) % capture_.buffers.Count();
     }
 }
 
-int32_t tAudioDeviceWrapper::Deliver(tWaveBuffer& buffer) {
+int32_t tAudioDeviceWrapper::Deliver(tWaveBuffer& buffer, bool isOld) {
     const uint32_t recorded = buffer.block.recorded.load(std::memory_order_relaxed);
     capture_.taken.count += recorded;
+    if (isOld) return kDeviceOk;
     if (recorded != buffer.samples.size()) {
         LogPrintfSafe(log_, kLogFull,
                       "tAudioDeviceWrapper::ProcessInput(): Samples recorded: %u of %u", recorded,

@@ -80,8 +80,8 @@ private:
     void OnUnderrun();
     int32_t WriteBuffers(uint32_t unplayedMs);
     void NextRenderBuffer();
-    int32_t ProcessInput();
-    int32_t Deliver(tWaveBuffer& buffer);
+    int32_t ProcessInput(bool isOld);
+    int32_t Deliver(tWaveBuffer& buffer, bool isOld);
     int32_t PutBack();
     int32_t SendResult_sync(tWaveBuffer& buffer, double delayMs);
     int32_t RenderDelay(double& ms);

@@ -10,7 +10,8 @@
 namespace {
 
 constexpr size_t kInputBlock = 960;     // 60 ms at 16 kHz
-constexpr uint32_t kClosedMicMs = 400;  // a device that only stumbled hands in what it missed
+constexpr uint32_t kClosedMicMs = 250;  // a device that only stumbled hands in what it missed
+constexpr uint32_t kLongestWaitMs = 300;
 constexpr uint32_t kKeyCheckMs = 100;
 constexpr uint32_t kLossCheckMs = 1000;
 
@@ -169,13 +170,16 @@ void tChannelAudio::FollowLoss() {
 
 void tChannelAudio::PushInput(bool signalled) {
     std::array<int16_t, kInputBlock> samples;
-    const size_t count = signalled ? input_->Read(samples) : 0;
+    size_t count = signalled ? input_->Read(samples) : 0;
     const uint32_t now = Clock::System().TickMs();
     const uint32_t pause = now - lastInputMs_.value_or(now);
     if (!lastInputMs_) lastInputMs_ = now;
     const bool closed = pause >= kClosedMicMs;
     if (count == 0 && hasInput_ && !closed) return;
     lastInputMs_ = now;
+    if (closed) {
+        while (const size_t newer = input_->Read(samples)) count = newer;  // it waited for us
+    }
     hasInput_ = count > 0;
     // If time stood still in a pause, the other end would take it for a delay of the network.
     if (closed)
@@ -208,6 +212,9 @@ void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
     // A key's packets all carry the time when it went down: as arrivals they would look late, and
     // the voice would be held back for as long as keys last.
     if (packet.codecType != CT_DTMF) receiveStatistics_.Update(packet, 0);
+    // Nobody wants to hear any more what was said while this process stood still.
+    const uint32_t waited = Clock::System().TickMs() - packet.arrivalTime;
+    if (packet.codecType != CT_DTMF && waited > kLongestWaitMs) return;
     decoder_->PushPacket(packet);
 }
 

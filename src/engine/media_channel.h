@@ -151,7 +151,8 @@ private:
     // tiTransportOwner
     bool IsVideo() const override { return kind_ == kVideoKind; }
     bool IsRtcpDisabled() const override { return noRtcp_; }
-    bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data) override;
+    bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data,
+                     uint32_t waitedMs) override;
     bool OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) override;
     void OweEvent(std::function<void()> call) override;
 

@@ -78,9 +78,10 @@ void tMediaChannel::FinishPackets() {
     if (transport) transport->FinishSends();
 }
 
-bool tMediaChannel::OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data) {
+bool tMediaChannel::OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data,
+                                uint32_t waitedMs) {
     const tLockGuard guard(lock_);
-    return session_.ReceiveRtp(sender, data);
+    return session_.ReceiveRtp(sender, data, waitedMs);
 }
 
 bool tMediaChannel::OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) {

@@ -68,11 +68,11 @@ void tParticipantPlayout::Reset(bool resetDecoder) {
 
 void tParticipantPlayout::StartAgain() {
     const uint16_t lastPlayed = jitter_.LastPlayed();
-    // Who was away as well, as when a sound server begins anew, doesn't go on where he was.
-    if (Now() - jitter_.LastAcceptTime() > kLongestAbsence)
-        jitter_.Reset(Now());
-    else
-        jitter_.StartAgain();
+    // When nothing came meanwhile either, the whole process stood still, or the other end was away
+    // as well: newer ones follow.
+    const bool allOld = Now() - jitter_.LastAcceptTime() > kLongestAbsence;
+    while (allOld && !jitter_.IsEmpty()) jitter_.Skip();
+    jitter_.StartAgain();
     ForgetPlaying(true);
     outageSince_ = lastPlayed;
 }

@@ -6,13 +6,16 @@
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/ip.h>
+#include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstring>
 #include <memory>
 
+#include "platform/clock.h"
 #include "platform/host_info.h"
 
 namespace {
@@ -58,6 +61,17 @@ bool GetOption(tSocket socket, int option, int& value) {
 
 bool SetOption(tSocket socket, int level, int option, int value) {
     return setsockopt(socket, level, option, &value, sizeof value) == 0;
+}
+
+// The system stamps datagrams with the wall time, which may be set meanwhile.
+uint32_t WaitedMs(msghdr& message) {
+    const cmsghdr* const stamp = CMSG_FIRSTHDR(&message);
+    if (!stamp || stamp->cmsg_level != SOL_SOCKET || stamp->cmsg_type != SCM_TIMESTAMP) return 0;
+    timeval arrived;
+    std::memcpy(&arrived, CMSG_DATA(stamp), sizeof arrived);
+    const int64_t since = int64_t{arrived.tv_sec} * 1'000'000 + arrived.tv_usec;
+    const int64_t waited = static_cast<int64_t>(Clock::System().WallMicros()) - since;
+    return static_cast<uint32_t>(std::clamp<int64_t>(waited / 1000, 0, 3'600'000));
 }
 
 }  // namespace
@@ -222,21 +236,34 @@ bool SetTypeOfService(tSocket socket, uint32_t tos) {
                               : SetOption(socket, IPPROTO_IP, IP_TOS, value);
 }
 
+bool SetArrivalTimes(tSocket socket, bool on) {
+    return SetOption(socket, SOL_SOCKET, SO_TIMESTAMP, on);
+}
+
 bool SendTo(tSocket socket, std::span<const uint8_t> data, const tSockAddr& to) {
     return sendto(socket, data.data(), data.size(), MSG_NOSIGNAL, to.Get(), to.length) ==
            static_cast<ssize_t>(data.size());
 }
 
 ReceiveResult ReceiveFrom(tSocket socket, std::span<uint8_t> buffer, size_t& length,
-                          tSockAddr& from) {
-    from.length = sizeof from.storage;
-    const ssize_t received =
-        recvfrom(socket, buffer.data(), buffer.size(), MSG_TRUNC, from.Get(), &from.length);
+                          tSockAddr& from, uint32_t* waitedMs) {
+    iovec piece{buffer.data(), buffer.size()};
+    alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(timeval))> control;
+    msghdr message{};
+    message.msg_name = from.Get();
+    message.msg_namelen = sizeof from.storage;
+    message.msg_iov = &piece;
+    message.msg_iovlen = 1;
+    message.msg_control = control.data();
+    message.msg_controllen = control.size();
+    const ssize_t received = recvmsg(socket, &message, MSG_TRUNC);
     if (received < 0) {
         const bool nothing = errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
         return nothing ? ReceiveResult::Nothing : ReceiveResult::Error;
     }
     if (static_cast<size_t>(received) > buffer.size()) return ReceiveResult::Nothing;
     length = static_cast<size_t>(received);
+    from.length = message.msg_namelen;
+    if (waitedMs) *waitedMs = WaitedMs(message);
     return ReceiveResult::Datagram;
 }

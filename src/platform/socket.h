@@ -57,6 +57,7 @@ bool SetReceiveBufferSize(tSocket socket, int size);
 bool SetReuseAddress(tSocket socket, bool on);
 bool SetNonBlocking(tSocket socket, bool on);
 bool SetTypeOfService(tSocket socket, uint32_t tos);
+bool SetArrivalTimes(tSocket socket, bool on);
 
 bool SendTo(tSocket socket, std::span<const uint8_t> data, const tSockAddr& to);
 
@@ -65,5 +66,6 @@ enum class ReceiveResult {
     Nothing,  // none is there, or it was longer than the buffer and is gone
     Error,
 };
+// `waitedMs`: for how long the datagram has been here, 0 unless SetArrivalTimes is on.
 ReceiveResult ReceiveFrom(tSocket socket, std::span<uint8_t> buffer, size_t& length,
-                          tSockAddr& from);
+                          tSockAddr& from, uint32_t* waitedMs = nullptr);

@@ -27,7 +27,7 @@ std::span<uint8_t> tSession::RunCipher(CipherCall call, std::span<uint8_t> input
     return size <= output.size() ? output.first(size) : std::span<uint8_t>();
 }
 
-bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
+bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs) {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
@@ -77,6 +77,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data) {
     NoteMixing(*peer, packet, now);
     DumpRtp(inputDump_, data, packet.codecType, now);
 
+    packet.arrivalTime = now - waitedMs;
     packet.participantKey = peer->ssrc;
     packet.streamKey = channelId_;
     Dispatch(packet);

@@ -22,7 +22,9 @@ public:
 
     // A datagram arrived, on the transport's thread and under none of its locks. The bytes may be
     // changed in place. True when it was accepted: replies then leave by the way it came.
-    virtual bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data) = 0;
+    // `waitedMs`: since it arrived, as this process may have stood still.
+    virtual bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data,
+                             uint32_t waitedMs) = 0;
     virtual bool OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) = 0;
 
     // Queues a client callback behind the events of this channel, to be called without locks.

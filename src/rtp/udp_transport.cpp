@@ -160,6 +160,7 @@ bool tUdpTransport::PreparePair(Pair& pair) {
                       name_.c_str(), NameOf(kind), socket, errno);
         return false;
     }
+    SetArrivalTimes(pair.ports.rtp, true);
     // Video comes in bursts.
     const bool isVideo = owner_.IsVideo();
     RaiseBuffer(pair, "send", isVideo ? 524288 : 32768, GetSendBufferSize, SetSendBufferSize);
@@ -343,7 +344,8 @@ void tUdpTransport::ReceiveFromPair(uint32_t index, Kind kind, uint32_t now) {
     std::array<uint8_t, kLongestDatagram> buffer;
     size_t length = 0;
     tSockAddr from;
-    switch (ReceiveFrom(pairs_[index].Socket(kind), buffer, length, from)) {
+    uint32_t waitedMs = 0;
+    switch (ReceiveFrom(pairs_[index].Socket(kind), buffer, length, from, &waitedMs)) {
         case ReceiveResult::Nothing:
             return;
         case ReceiveResult::Error:
@@ -355,7 +357,8 @@ void tUdpTransport::ReceiveFromPair(uint32_t index, Kind kind, uint32_t now) {
     if (length == 0 || from.Family() != local_.Family()) return;
     const std::span data(buffer.data(), length);
     const RTP_Address sender = ToRtpAddress(from);
-    if (kind == kRtp ? owner_.OnRtpPacket(sender, data) : owner_.OnRtcpPacket(sender, data)) {
+    if (kind == kRtp ? owner_.OnRtpPacket(sender, data, waitedMs)
+                     : owner_.OnRtcpPacket(sender, data)) {
         Accepted(index, now);
     }
 }

@@ -70,11 +70,15 @@ struct CounterDevice : tiAudioDeviceInterface {
 };
 
 struct Engine : tiAudioInterfaceSink {
-    int32_t OnCaptureData(std::span<int16_t>, std::span<const int16_t>) override { return 0; }
+    int32_t OnCaptureData(std::span<int16_t>, std::span<const int16_t>) override {
+        ++heard;
+        return 0;
+    }
     int32_t OnRenderRequest(std::span<int16_t>, std::span<int16_t>) override { return answer; }
     void OnDefaultDeviceChange() override {}
     void OnDeviceListChange() override {}
     int32_t answer = 0;
+    int heard = 0;
 };
 
 struct Wrapper : testing::Test {
@@ -140,6 +144,22 @@ TEST_F(Wrapper, KeepsThePairingUntilItIsWrongForAWhile) {
     Run(wrapper, 50);
     device.deaf = false;
     EXPECT_EQ(Run(wrapper, 2000), 1);
+}
+
+TEST_F(Wrapper, DropsWhatWasSaidWhileItStoodStill) {
+    CounterDevice device(clock, 32);
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    wrapper.StartCaptureDevice(kParams);
+    Run(wrapper, 1000);
+    engine.heard = 0;
+    clock.Advance(200);
+    Run(wrapper, 100);
+    EXPECT_NEAR(engine.heard, 30, 1) << "a short stumble loses nothing";
+    engine.heard = 0;
+    clock.Advance(900);
+    Run(wrapper, 100);
+    EXPECT_NEAR(engine.heard, 10, 1);
 }
 
 TEST_F(Wrapper, PairsRightWithASpeakerThatStartsLate) {

@@ -130,6 +130,14 @@ TEST_F(DecoderTest, OldSoundIsSkippedAndItsKeysCount) {
     EXPECT_EQ(keys_.size(), 2u);
 }
 
+TEST_F(DecoderTest, WhoStoodStillGoesOnWithWhatIsNew) {
+    Start(1, 5);
+    clock_.Advance(1000);
+    EXPECT_EQ(Pull(), std::nullopt);
+    for (int16_t i = 51; i <= 53; ++i) Push(i);  // what the socket held in between was dropped
+    EXPECT_EQ(Listen(2).back(), 53);
+}
+
 TEST_F(DecoderTest, SoundFromBeforeAPauseDoesNotDelayWhatFollowsIt) {
     Push(1);
     clock_.Advance(1000);

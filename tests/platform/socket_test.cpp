@@ -1,6 +1,7 @@
 #include "platform/socket.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <array>
 #include <vector>
@@ -65,14 +66,18 @@ TEST(Socket, CarriesDatagramsAndDropsWhatIsTooLong) {
     std::array<uint8_t, 8> buffer;
     size_t length = 0;
     tSockAddr from;
-    const auto receive = [&] { return ReceiveFrom(socket, buffer, length, from); };
+    uint32_t waitedMs = 0;
+    const auto receive = [&] { return ReceiveFrom(socket, buffer, length, from, &waitedMs); };
+    ASSERT_TRUE(SetArrivalTimes(socket, true));
     EXPECT_EQ(receive(), ReceiveResult::Nothing);
     EXPECT_TRUE(SendTo(socket, std::array<uint8_t, 9>{}, own));
     EXPECT_TRUE(SendTo(socket, std::array<uint8_t, 8>{7}, own));
+    usleep(20'000);
     EXPECT_EQ(receive(), ReceiveResult::Nothing);
     ASSERT_EQ(receive(), ReceiveResult::Datagram);
     EXPECT_EQ(length, 8u);
     EXPECT_EQ(buffer[0], 7);
+    EXPECT_GE(waitedMs, 20u);
     EXPECT_TRUE(SameAddress(from, own));
 
     EXPECT_TRUE(CloseSocket(socket));  // UDP sockets are never connected; that is no failure

@@ -83,7 +83,7 @@ public:
     tLog* GetLog() override { return nullptr; }
     bool IsVideo() const override { return false; }
     bool IsRtcpDisabled() const override { return false; }
-    bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data) override {
+    bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data, uint32_t) override {
         return session.ReceiveRtp(sender, data);
     }
     bool OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) override {

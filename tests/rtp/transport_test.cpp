@@ -42,7 +42,7 @@ struct Channel final : tiTransportOwner, tiTransportErrorListener {
     tLog* GetLog() override { return nullptr; }
     bool IsVideo() const override { return isVideo; }
     bool IsRtcpDisabled() const override { return isRtcpDisabled; }
-    bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data) override {
+    bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data, uint32_t) override {
         return Take(false, sender, data);
     }
     bool OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) override {
