@@ -20,7 +20,6 @@
 namespace {
 
 constexpr double kSeconds = 18;
-constexpr size_t kDelay = 96;  // of the processor
 constexpr double kNoise = 20;
 
 // ---- Loudspeakers, rooms and microphones ----
@@ -129,24 +128,18 @@ tHeard Talk(const Sound& farEnd, const Sound& echo, const Sound& voice) {
     return heard;
 }
 
-std::span<const int16_t> Frame(const Sound& sound, size_t from, size_t length) {
-    return std::span(sound).subspan(from, length);
-}
-
-// Where nobody is near: tenths of a second in which less than 20 dB of the echo are gone, and what
-// is left is above -30 dB of its usual level.
+// While nobody is near.
 double CountAudible(const tHeard& heard) {
-    constexpr size_t kFrame = kSecond / 10;
-    const double usual = Rms(heard.echo);
-    int audible = 0;
-    for (size_t i = kFrame; i + kFrame + kDelay <= heard.out.size(); i += kFrame) {
-        if (Rms(Frame(heard.voice, i - kFrame, 2 * kFrame)) > 10) continue;
-        const double left = Rms(Frame(heard.out, i + kDelay, kFrame));
-        audible += left * 10 > Rms(Frame(heard.echo, i, kFrame)) && left > usual * 0.0316;
+    constexpr double kFrame = 0.1;
+    double audible = 0;
+    for (double t = kFrame; t + kFrame < kSeconds; t += kFrame) {
+        if (Rms(Part(heard.voice, t - kFrame, t + kFrame)) > 10) continue;
+        audible += AudibleSeconds(heard.echo, heard.out, t, t + 1.1 * kFrame);
     }
-    return usual > 0 ? audible * 0.1 : 0;
+    return audible;
 }
 
+// In percent.
 double CountCut(const tHeard& heard, double from, double to) {
     return 100 * ShareCut(heard.voice, heard.out, from, to);
 }

@@ -6,6 +6,13 @@
 using slv::Complex32;
 using slv::MulQ31;
 
+namespace {
+
+constexpr int kGuessShift = 9;  // over a second
+constexpr int kEnough = 50;     // blocks of a pause
+
+}  // namespace
+
 int32_t tNoiseGenerator::Next() {
     const auto high = static_cast<uint32_t>(static_cast<int32_t>(state_) >> 16);
     state_ = ((high * 25 + state_ * 26125) << 16) + high * 26125;
@@ -13,8 +20,18 @@ int32_t tNoiseGenerator::Next() {
 }
 
 void tComfortNoise::Learn(size_t bin, Complex32 value, int shift) {
-    const int64_t magnitude = 32 * (std::abs(int64_t{value.re}) + std::abs(int64_t{value.im}));
-    levels_[bin] = slv::Sat32(levels_[bin] - ((levels_[bin] - magnitude) >> shift));
+    ++learnt_[bin];
+    Follow(bin, std::abs(int64_t{value.re}) + std::abs(int64_t{value.im}), shift);
+}
+
+void tComfortNoise::Guess(size_t bin, float power) {
+    if (learnt_[bin] > kEnough) return;
+    constexpr float kMeanMagnitude = 1.128f;  // of both parts, in noise of power 1
+    Follow(bin, std::lround(std::sqrt(power) * kMeanMagnitude), kGuessShift);
+}
+
+void tComfortNoise::Follow(size_t bin, int64_t magnitude, int shift) {
+    levels_[bin] = slv::Sat32(levels_[bin] - ((levels_[bin] - 32 * magnitude) >> shift));
 }
 
 void tComfortNoise::AddTo(std::span<Complex32> spectrum, tNoiseGenerator& generator) const {

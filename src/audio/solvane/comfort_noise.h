@@ -22,11 +22,16 @@ public:
 
     // `value`: the bin of the output's spectrum; `shift`: how slowly the level follows.
     void Learn(size_t bin, slv::Complex32 value, int shift);
+    // From the mean power of the output's bin, while there was no pause yet to learn from.
+    void Guess(size_t bin, float power);
     // Into the imaginary half of a combined spectrum of 128 bins.
     void AddTo(std::span<slv::Complex32> spectrum, tNoiseGenerator& generator) const;
 
 private:
+    void Follow(size_t bin, int64_t magnitude, int shift);
+
     std::array<int32_t, kBins> levels_{};  // 16.16
+    std::array<int, kBins> learnt_{};      // blocks
 };
 
 // The finer noise of the mode that suppresses strongly: it keeps the low bins' slow variation, and

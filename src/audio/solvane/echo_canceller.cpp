@@ -16,6 +16,8 @@ constexpr float kNoiseFloor = 0.18f;
 constexpr float kNoiseFloorLowered = 0.125f;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
+constexpr size_t kUsualPeak = 3;  // of the echo within the filter, in 4 ms
+constexpr size_t kLatestPeak = 7;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
 
 const char* GetName(SlvMode mode) {
@@ -131,6 +133,8 @@ void tEchoCanceller::Reinit(bool full) {
     comfort_ = {};
     generator_ = {};
     if (full) {
+        reference_ = {};
+        delay_ = {};
         noise_ = {};
         postFilter_ = {};
     }
@@ -191,11 +195,13 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     std::ranges::copy(farEnd, far.begin());
     Scale(far, Preset().farScale);
     Scale(nearEnd, Preset().nearScale);
-    Delay(farDelay_, far);
     Delay(nearDelay_, nearEnd);
-    farSpeech_.Process(far);
     analyser_.Push(far, nearEnd);
     analyser_.Analyse(spectra_);
+    FollowDelay();
+    reference_.Push(far, spectra_.farEnd);
+    spectra_.farEnd = reference_.GetSpectrum();
+    farSpeech_.Process(reference_.GetSound());
 
     farWasLoud_ = detectors_.IsFarLoud();
     Predict();
@@ -215,6 +221,31 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     Output(sounds, nearEnd);
     if (Preset().params.postFilter) postFilter_.Process(nearEnd);
     Scale(nearEnd, 1 / (Preset().nearScale + 1e-9));
+}
+
+// Holds the reference back when the loudspeaker plays later than it was said to.
+void tEchoCanceller::FollowDelay() {
+    const size_t step = rate_ / 8000;  // blocks in 4 ms
+    if (samples_ / kBlock % step != 0 || Is(Duplex::Headset)) return;
+    delay_.Process(spectra_.farEnd, spectra_.nearEnd);
+    if (!delay_.IsKnown()) return;
+    const size_t delay = delay_.Get() * step;
+    const size_t earliest = reference_.GetDelay() + step;
+    if (delay >= earliest && delay < earliest + kLatestPeak * step) return;
+    HoldReference(delay - std::min(delay, kUsualPeak * step));
+}
+
+// What the filter has learned stays right: its coefficients move along, and so does the past.
+void tEchoCanceller::HoldReference(size_t blocks) {
+    if (blocks == reference_.GetDelay()) return;
+    filter_.Move(static_cast<int>(reference_.GetDelay()) - static_cast<int>(blocks));
+    reference_.Delay(blocks);
+    filter_.ClearHistory();
+    for (size_t age = filter_.GetTaps() + 1; age-- > 0;) {
+        const tReference::tSpectrum& past = reference_.GetSpectrum(age);
+        for (size_t k = 0; k < kBins; ++k) filter_.Push(k, past[k]);
+        filter_.Advance();
+    }
 }
 
 // What each filter leaves of the microphone's spectrum.
@@ -257,7 +288,8 @@ void tEchoCanceller::Predict() {
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
     const bool onlyEcho = !detectors_.IsDoubleTalk() || !detectors_.IsFilterRight();
-    nearVoice_.Process(errors_, echoes_, noise_, onlyEcho);
+    reverberation_.Process(filter_);
+    nearVoice_.Process(errors_, echoes_, reverberation_.Get(), noise_, onlyEcho);
     const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
         detectors_.DetectDoubleTalk(sums_, levels_,
@@ -331,16 +363,17 @@ void tEchoCanceller::SuppressNoise() {
 }
 
 void tEchoCanceller::CheckConvergence() {
-    detectors_.CheckConvergence(levels_);
+    detectors_.CheckConvergence(levels_, delay_.IsKnown());
     if (levels_.GetFarEnergy() >> 16 > 89 && levels_.GetNearEnergy() >> 16 > 44 &&
         ++checkCount_ == 8) {
         checkCount_ = 0;
-        detectors_.CheckConvergence(levels_);
+        detectors_.CheckConvergence(levels_, delay_.IsKnown());
     }
     if (++peakTapCount_ == kPeakTapBlocks) {
         peakTapCount_ = 0;
         peakTap_ = filter_.FindPeakTap();
         filter_.WeighParts();
+        reverberation_.Measure(filter_);
     }
 }
 
@@ -370,13 +403,20 @@ void tEchoCanceller::SuppressResidual() {
 }
 
 void tEchoCanceller::LearnComfortNoise(std::span<const Complex32> main) {
-    const bool permitted =
-        detectors_.IsConverged()
-            ? !detectors_.IsDoubleTalk()
-            : !detectors_.IsFarLoud() && levels_.GetNear() < 2 * levels_.GetNearFloor();
-    if (!permitted || detectors_.IsFarLoud()) return;
+    const bool farLoud = detectors_.IsFarLoud();
+    const bool permitted = detectors_.IsConverged()
+                               ? !detectors_.IsDoubleTalk()
+                               : !farLoud && levels_.GetNear() < 2 * levels_.GetNearFloor();
+    if (!permitted) return;
     for (size_t k = 0; k < kBins; ++k) {
-        if (noise_.GetPeak(k) < 1) comfort_.Learn(k, main[k], farWasLoud_ ? 17 : 6);
+        if (noise_.GetPeak(k) >= 1) continue;
+        if (farLoud) {
+            // Its power is doubled, and of values that are smaller by 2^7.
+            const float level = 128 * kNoiseFloor;
+            comfort_.Guess(k, noise_.GetNoise(k) / 2 * level * level);
+        } else {
+            comfort_.Learn(k, main[k], farWasLoud_ ? 17 : 6);
+        }
     }
 }
 
@@ -413,6 +453,8 @@ void tEchoCanceller::Output(const tSounds& sounds, std::span<int16_t, kBlock> ou
                                                .farLoud = detectors_.IsFarLoud(),
                                                .comfortNoise = params.comfortNoise,
                                                .floor = Preset().nlpFloor};
+    const std::span<const int16_t> past =
+        reference_.GetSound(tSpectrumAnalyser::kFrame / kBlock - 1);
     for (size_t i = 0; i < kBlock; ++i) {
         int16_t main = sounds.main[i];
         int16_t noise = sounds.noise[i];
@@ -422,7 +464,7 @@ void tEchoCanceller::Output(const tSounds& sounds, std::span<int16_t, kBlock> ou
             noise = MakeUp(noise);
             heard = MakeUp(heard);
         }
-        levels_.OnSample({.farEnd = slv::Magnitude(farDelay_[i]),
+        levels_.OnSample({.farEnd = slv::Magnitude(past[i]),
                           .nearEnd = slv::Magnitude(nearDelay_[i]),
                           .residual = slv::Magnitude(heard),
                           .second = slv::Magnitude(converged ? heard : noise)},

@@ -8,6 +8,7 @@
 #include "audio/solvane/aec_presets.h"
 #include "audio/solvane/clock_drift.h"
 #include "audio/solvane/comfort_noise.h"
+#include "audio/solvane/echo_delay.h"
 #include "audio/solvane/echo_detectors.h"
 #include "audio/solvane/echo_filter.h"
 #include "audio/solvane/echo_levels.h"
@@ -15,7 +16,9 @@
 #include "audio/solvane/noise_suppressor.h"
 #include "audio/solvane/nonlinear_processor.h"
 #include "audio/solvane/post_filter.h"
+#include "audio/solvane/reference.h"
 #include "audio/solvane/residual_gains.h"
+#include "audio/solvane/reverberation.h"
 #include "audio/solvane/slv_log.h"
 #include "audio/solvane/spectrum_analyser.h"
 #include "audio/solvane/speech_conditioner.h"
@@ -87,6 +90,8 @@ private:
     void LogMode();
 
     void CancelBlock(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd);
+    void FollowDelay();
+    void HoldReference(size_t blocks);
     void Predict();
     void ControlAdaptation();
     void Adapt();
@@ -113,8 +118,11 @@ private:
     tSpectrumAnalyser analyser_;
     tSpectrumAnalyser::tSpectra spectra_;
     std::array<slv::Complex16, kBins> lastNearEnd_{};
+    tReference reference_;
+    tEchoDelay delay_;
     tEchoFilter filter_;
     tClockDrift drift_;
+    tReverberation reverberation_;
     int stepShift_ = 6;  // log2 of the taps
     std::array<int32_t, kBins> farPower_{};
     tSpectrum errors_{};
@@ -126,7 +134,6 @@ private:
     tEchoDetectors::tSums sums_;
 
     // The raw sound that belongs to the output.
-    std::array<int16_t, tSpectrumAnalyser::kFrame> farDelay_{};
     std::array<int16_t, tSpectrumAnalyser::kFrame> nearDelay_{};
 
     tEchoLevels levels_;

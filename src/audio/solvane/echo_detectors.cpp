@@ -65,12 +65,16 @@ void tEchoDetectors::DetectEnds(const tEchoLevels& levels, bool farSpeech) {
     nearSpeech_.Update(levels.GetResidual() > 1.5 * levels.GetNearFloor(), 30);
 }
 
-void tEchoDetectors::CheckConvergence(tEchoLevels& levels) {
+void tEchoDetectors::CheckConvergence(tEchoLevels& levels, bool clearEcho) {
     if (doubleTalk_) return;
     const int64_t difference = std::abs(smoothNear_ - smoothEcho_);
     const bool reduced = levels.GetResidualEnergy() < levels.GetNearEnergy() / 2;
     if (reduced) firstStage_ = true;
-    if (reduced && !converged_ && difference < smoothNear_ / 8) {
+    // While both talk, most of the sound is left.
+    const bool fits = clearEcho && IsFilterRight() && removed_ < 1.5f * estimated_;
+    const bool learnt = fits || (reduced && difference < smoothNear_ / 8);
+    if (learnt && !converged_) {
+        firstStage_ = true;
         converged_ = true;
         return;
     }

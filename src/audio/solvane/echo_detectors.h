@@ -44,8 +44,8 @@ public:
     void DetectDoubleTalk(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning);
     void Smooth(const tSums& sums, int shift);
     void DetectEnds(const tEchoLevels& levels, bool farSpeech);
-    // Forgets everything but the floors after a divergence.
-    void CheckConvergence(tEchoLevels& levels);
+    // Forgets everything but the floors after a divergence. `clearEcho`: there surely is one.
+    void CheckConvergence(tEchoLevels& levels, bool clearEcho);
 
     void SoftReset();
 

@@ -71,6 +71,20 @@ void tEchoFilter::Learn(Which which, size_t bin, slv::Complex16 factor) {
     }
 }
 
+void tEchoFilter::Move(int blocks) {
+    const auto by = std::min<ptrdiff_t>(std::abs(blocks), static_cast<ptrdiff_t>(taps_));
+    for (auto& filter : filters_) {
+        for (auto taps = filter.begin(); taps != filter.end(); taps += ptrdiff_t(taps_)) {
+            const auto end = taps + static_cast<ptrdiff_t>(taps_);
+            if (blocks > 0) {
+                std::fill(taps, std::shift_right(taps, end, by), slv::Complex16{});
+            } else {
+                std::fill(std::shift_left(taps, end, by), end, slv::Complex16{});
+            }
+        }
+    }
+}
+
 void tEchoFilter::WeighParts() {
     weights_.fill(1);  // so that an empty filter's are equal
     for (size_t i = 0; i < filters_[Main].size(); ++i) {
@@ -80,6 +94,17 @@ void tEchoFilter::WeighParts() {
     for (float& weight : weights_) {
         weight = (weight / most + kLeastWeight) / (1 + kLeastWeight);
     }
+}
+
+std::array<float, tEchoFilter::kParts> tEchoFilter::GetPartPowers(size_t bin) const {
+    std::array<float, kParts> powers{};
+    for (size_t i = 0; i < taps_; ++i) {
+        const slv::Complex16 tap = filters_[Main][bin * taps_ + i];
+        const auto re = static_cast<float>(tap.re) / 32768;
+        const auto im = static_cast<float>(tap.im) / 32768;
+        powers[i * kParts / taps_] += re * re + im * im;
+    }
+    return powers;
 }
 
 void tEchoFilter::Turn(double angle) {

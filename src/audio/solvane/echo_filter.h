@@ -36,9 +36,19 @@ public:
     slv::Complex16 GetNews(size_t bin) const { return news_[Start(bin)]; }
     void Learn(Which which, size_t bin, slv::Complex16 factor);
 
+    // The far end comes `blocks` earlier than before, or later if negative: what was learned moves
+    // along. The history stays as it is.
+    void Move(int blocks);
+
     // Lets those parts of the filters learn fastest that hold most of the echo. The others would
     // add more noise than they take away.
     void WeighParts();
+
+    static constexpr size_t kParts = 8;
+    // The summed squares of the main filter's coefficients, where 1 takes all the sound.
+    std::array<float, kParts> GetPartPowers(size_t bin) const;
+    // The far end's sound that the filter has just forgotten.
+    slv::Complex16 GetOldest(size_t bin) const { return history_[Start(bin) + taps_]; }
 
     // Turns the phase of the echo that is expected, by `angle` in radians for each bin's number. To
     // be called for every block; a block turns only some of the bins, by as much more.
@@ -54,7 +64,6 @@ private:
         history[Start(bin)] = history[Start(bin) + taps_ + 1] = value;
     }
 
-    static constexpr size_t kParts = 8;
     static constexpr size_t kTurns = 8;  // blocks until every bin had its turn
 
     size_t taps_ = 0;

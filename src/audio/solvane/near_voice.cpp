@@ -11,16 +11,21 @@ constexpr size_t kEndBin = 28;
 
 constexpr float kErrorSmoothing = 0.15f;
 constexpr float kEchoRise = 0.3f;
-constexpr float kEchoFall = 0.1f;
+constexpr float kEchoFall = 0.04f;
 constexpr float kFloorRise = 1.002f;
 constexpr float kLearning = 0.01f;
 constexpr float kLearningBesideVoice = 0.0004f;
 constexpr float kLeastEcho = 50;
 constexpr float kLeastError = 4;
 
+constexpr float kDistortionLearning = 0.0007f;  // over 3 s
+constexpr float kUsualShare = 0.01f;            // of the echo that a good filter leaves
+constexpr float kDistortionMargin = 4;
+constexpr float kMostDistortion = 0.003f;  // or it would hide voices
+
 constexpr float kHighestShare = 6;  // of one bin, lest a single tone decide
 constexpr float kLikelihoodSmoothing = 0.1f;
-constexpr float kThreshold = 0.25f;
+constexpr float kThreshold = 0.2f;
 constexpr float kClear = 1.2f;
 
 float PowerOf(slv::Complex32 x) {
@@ -47,20 +52,46 @@ void tNearVoice::tBin::Learn(bool fast) {
     usualEcho += (echo - usualEcho) * rate;
 }
 
-float tNearVoice::tBin::GetExpected() const {
+float tNearVoice::tBin::GetExpected(float distortion) const {
     const float left = usualEcho > 0 ? std::min(usualError / usualEcho, 1.0f) : 1;
-    return left * echo + noise + kLeastError;
+    return std::max(left * echo, distortion) + noise + kLeastError;
+}
+
+void tNearVoice::tDistortion::Learn(float echo, float error) {
+    const float echoSwing = echo - usualEcho_;
+    const float errorSwing = error - usualError_;
+    usualEcho_ += echoSwing * kDistortionLearning;
+    usualError_ += errorSwing * kDistortionLearning;
+    variance_ += (echoSwing * echoSwing - variance_) * kDistortionLearning;
+    common_ += (echoSwing * errorSwing - common_) * kDistortionLearning;
+}
+
+float tNearVoice::tDistortion::GetExpected(float echo) const {
+    const float share = common_ / (variance_ + 1) - kUsualShare;
+    return echo *
+           std::clamp(share * kDistortionMargin / (kEndBin - kFirstBin), 0.0f, kMostDistortion);
 }
 
 void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
                          std::span<const slv::Complex32, kBins> echoes,
-                         const tNoiseSuppressor& noise, bool learn) {
+                         std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
+                         bool learn) {
+    float allEcho = 0;
+    float allError = 0;
+    for (size_t k = kFirstBin; k < kEndBin; ++k) {
+        tBin& bin = bins_[k];
+        bin.Follow(PowerOf(errors[k]), PowerOf(echoes[k]), noise.GetNoise(k));
+        allEcho += bin.echo;
+        allError += std::max(bin.error - bin.noise, 0.0f);
+    }
+    if (allEcho > kLeastEcho * kBins) distortion_.Learn(allEcho, allError);
+
+    const float distortion = distortion_.GetExpected(allEcho);
     float sum = 0;
     for (size_t k = kFirstBin; k < kEndBin; ++k) {
-        const float echo = PowerOf(echoes[k]);
-        bins_[k].Follow(PowerOf(errors[k]), echo, noise.GetNoise(k));
-        sum += LikelihoodOf(bins_[k].error / bins_[k].GetExpected());
-        if (echo > kLeastEcho) bins_[k].Learn(learn);
+        tBin& bin = bins_[k];
+        sum += LikelihoodOf(bin.error / (bin.GetExpected(distortion) + reverberation[k]));
+        if (PowerOf(echoes[k]) > kLeastEcho) bin.Learn(learn);
     }
     likelihood_ += (sum / (kEndBin - kFirstBin) - likelihood_) * kLikelihoodSmoothing;
 }

@@ -14,7 +14,8 @@ public:
 
     // One block's spectra, in 16.16. `learn`: what is left is echo, not a voice.
     void Process(std::span<const slv::Complex32, kBins> errors,
-                 std::span<const slv::Complex32, kBins> echoes, const tNoiseSuppressor& noise,
+                 std::span<const slv::Complex32, kBins> echoes,
+                 std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
                  bool learn);
 
     bool IsHeard() const;
@@ -32,9 +33,25 @@ private:
 
         void Follow(float newError, float newEcho, float newNoise);
         void Learn(bool fast);
-        float GetExpected() const;
+        float GetExpected(float distortion) const;
+    };
+
+    // Of a small speaker at full volume, or a microphone that clips: fills bins where the echo
+    // filter expects nothing. What is left of the echo is then the louder the louder the echo is,
+    // which a voice isn't.
+    class tDistortion {
+    public:
+        void Learn(float echo, float error);
+        float GetExpected(float echo) const;  // in each bin
+
+    private:
+        float usualEcho_ = 0;
+        float usualError_ = 0;
+        float variance_ = 0;  // of the echo
+        float common_ = 0;    // with the error's
     };
 
     std::array<tBin, kBins> bins_{};
     float likelihood_ = 0;
+    tDistortion distortion_;
 };

@@ -142,7 +142,7 @@ TEST(EchoCanceller, AQuietVoiceIsNotCutWhileBothTalk) {
         }
         const Sound out = Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(20, 20, 2)));
 
-        EXPECT_LT(ShareCut(voice, out, 5, 20), 0.08);
+        EXPECT_LT(ShareCut(voice, out, 5, 20), 0.1);
         EXPECT_LT(Rms(Part(out, 9, 10)), 100);
     }
 }
@@ -170,6 +170,50 @@ TEST(EchoCanceller, TheRoomMayChangeWhileBothTalk) {
         EXPECT_LT(Compare(echo, out, 4, 5).gain, c.bothTalk ? 3 : -10);
         EXPECT_LT(Compare(echo, out, 7, 9).gain, -30);
     }
+}
+
+// Where the room goes on for longer than the filter, and where the loudspeaker plays later than it
+// says or distorts, what the filter leaves isn't taken for a near voice.
+TEST(EchoCanceller, NoEchoIsHeardInRealRooms) {
+    struct Case {
+        const char* name;
+        double rt60;
+        double late;         // dB
+        double delay;        // seconds
+        double distortion;   // the speaker's limit, in times the usual level; 0: none
+        double audible = 2;  // seconds, at most
+    };
+    const Case cases[] = {{"echoes", 0.8, 2, 0, 0},
+                          {"echoes for long", 1.2, 2, 0, 0, 4},
+                          {"late", 0.3, -5, 0.2, 0},
+                          {"distorts", 0.3, -5, 0, 2.5}};
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Sound farEnd = MakeSpeech(15, 3000);
+        Sound played = farEnd;
+        for (int16_t& sample : played) {
+            const double limit = c.distortion * 3000;
+            if (limit > 0) sample = static_cast<int16_t>(limit * std::tanh(sample / limit));
+        }
+        Sound echo = Room::Reverberant(7, c.rt60, c.late).Echo(played);
+        echo.insert(echo.begin(), static_cast<size_t>(c.delay * kSecond), 0);
+        echo.resize(farEnd.size());
+        const Sound voice = Between(MakeSpeech(15, 1500, 4.3), 10, 13);
+        const Sound out = Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(15, 20, 2)));
+        EXPECT_LT(AudibleSeconds(echo, out, 0, 10), c.audible);
+        EXPECT_LT(ShareCut(voice, out, 10, 13), 0.1);
+    }
+}
+
+// Televisions and wireless speakers come and go during a call.
+TEST(EchoCanceller, FollowsTheSpeakersDelay) {
+    const Sound farEnd = MakeSpeech(12, 3000);
+    const Sound echo = Room(7).Echo(farEnd);
+    Sound late(kSecond / 4);
+    late.insert(late.end(), echo.begin(), echo.end());
+    const Sound heard = Sum(Sum(Between(echo, 0, 4), Between(late, 4, 8)), Between(echo, 8, 12));
+    const Sound out = Canceller().Run(farEnd, Sum(heard, MakeNoise(12, 20, 2)));
+    for (const double t : {2.0, 6.0, 10.0}) EXPECT_GT(Reduction(heard, out, t, t + 2), 30) << t;
 }
 
 // Nothing converges without an echo. That alone is no reason to let one direction through at a

@@ -52,6 +52,20 @@ inline double ShareCut(const Sound& voice, const Sound& out, double from, double
     return static_cast<double>(cut) / std::max(spoken, 1);
 }
 
+// In which an echo is heard: less than 20 dB of it are gone, and what is left is above -30 dB of
+// its usual level.
+inline double AudibleSeconds(const Sound& echo, const Sound& out, double from, double to) {
+    constexpr double kFrame = 0.1;
+    constexpr double kDelay = 0.006;
+    const double usual = Rms(echo);
+    int audible = 0;
+    for (double t = from; t + kFrame + kDelay <= to; t += kFrame) {
+        const double left = Rms(Part(out, t + kDelay, t + kDelay + kFrame));
+        audible += left > 0.1 * Rms(Part(echo, t, t + kFrame)) && left > 0.0316 * usual;
+    }
+    return audible * kFrame;
+}
+
 inline Sound MakeNoise(double seconds, double rms, uint32_t seed) {
     std::mt19937 random(seed);
     std::normal_distribution<double> level(0, rms);
