@@ -165,27 +165,52 @@ void TakeThumbnail(const h264e_context& ctx, const h264e_frame& frame, std::span
 
 // A new scene starts with the QP that such pictures usually need, if that is higher.
 void CheckScene(h264e_context& ctx, const h264e_picture* last) {
-    if (!last || ctx.shift.IsLarge()) return;
+    if (!last || ctx.IsTwoPass() || ctx.shift.IsLarge()) return;
     const int64_t pixels = int64_t(ctx.params.width) * ctx.params.height;
     const int64_t limit = ctx.rc.qp * pixels / 64;
     if (SceneDifference(ctx.recon.Thumbnail(), last->Thumbnail()) <= limit) return;
     if (h264e_ratecontrol_initial_qp(ctx.rc, pixels) <= ctx.rc.qp) return;
+    const int64_t waiting = ctx.rc.waiting;
     h264e_ratecontrol_init(ctx.params, ctx.rc, ctx.mb_count);
+    ctx.rc.waiting = waiting;
     h264e_ratecontrol_start_frame(ctx.params, ctx.rc, ctx.slice.is_idr);
 }
 
-void CodeMacroblocks(h264e_context& ctx, const h264e_frame& frame, const h264e_picture* last) {
+void CodeMacroblocks(h264e_context& ctx, const h264e_frame& frame) {
     if (ctx.IsTwoPass()) {
         h264e_motion_estimation(ctx, frame);
         h264e_encode_frame(ctx, frame, h264e_pass::Coding);
     } else {
-        CheckScene(ctx, last);
         h264e_encode_frame(ctx, frame, h264e_pass::Single);
     }
     if (ctx.params.deblocking) {
         ctx.mbfunc->deblock_luma(ctx);
         ctx.mbfunc->deblock_chroma(ctx);
     }
+}
+
+void CodePicture(h264e_context& ctx, const h264e_frame& frame) {
+    ctx.nals.clear();
+    OpenWriters(ctx);
+    const bool is_idr = ctx.slice.is_idr;
+    if (is_idr) WriteParameterSet(ctx, h264e_nal_type::Sps);
+    if (is_idr || ctx.params.mb_qp_offset_cb) WriteParameterSet(ctx, h264e_nal_type::Pps);
+    CodeMacroblocks(ctx, frame);
+}
+
+// What moves again after a pause, or comes with a cut, may take many times more than there is room
+// for in front of the line. True when the picture shall be coded again, with a higher QP.
+bool IsTooLarge(h264e_context& ctx) {
+    constexpr int kStill = 2;
+    const std::span<const uint8_t> thumbnail = ctx.recon.Thumbnail();
+    const bool is_still = ctx.ref_pic && SceneDifference(thumbnail, ctx.ref_pic->Thumbnail()) <=
+                                             kStill * int64_t(thumbnail.size());
+    if (ctx.IsTwoPass() || is_still) return false;
+    int64_t bits = 0;
+    for (int group = 0; group < ctx.pps.num_slice_groups; ++group) {
+        bits += ctx.mbctx[size_t(group)].bs.BitsWritten();
+    }
+    return h264e_ratecontrol_coarsen(ctx.rc, bits);
 }
 
 void SettleRate(h264e_context& ctx, int64_t timestamp_us) {
@@ -273,11 +298,9 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
     SetSlice(ctx, store);
     KeepReferences(ctx, store);
     if (ctx.params.mb_qp_offset_cb) AskForQpOffsets(ctx);
-    OpenWriters(ctx);
-    if (is_idr) WriteParameterSet(ctx, h264e_nal_type::Sps);
-    if (is_idr || ctx.params.mb_qp_offset_cb) WriteParameterSet(ctx, h264e_nal_type::Pps);
-
-    CodeMacroblocks(ctx, frame, last);
+    CheckScene(ctx, last);
+    CodePicture(ctx, frame);
+    if (IsTooLarge(ctx)) CodePicture(ctx, frame);
     if (Overflowed(ctx)) {
         ctx.nals.clear();
         ctx.needs_idr = true;

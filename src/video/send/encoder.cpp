@@ -77,7 +77,7 @@ void FillParams(const tVideoCodecParams& params, int32_t bufferSize, tVcEncParam
     to.frame_rate = {static_cast<int32_t>(params.frameRate->numerator),
                      static_cast<int32_t>(params.frameRate->denominator)};
     to.bit_rate = FullRate(params);
-    to.qp_min = 10;
+    to.qp_min = 16;  // nobody sees more, and much would be sent for it
     to.qp_max = static_cast<int32_t>((100 - *params.qualityPercent) * 31 / 100 + 20);
     to.key_interval = 0;  // we count in time
     to.payload_size = static_cast<int32_t>(*params.payloadSize);

@@ -28,7 +28,7 @@ std::vector<Sent> Encode() {
     VcEncCreate(&encoder, tVcCodecType::H264);
     tVcEncSettings settings;
     VcEncGetSettings(encoder, &settings);
-    settings.max_packet_size = 300;
+    settings.max_packet_size = 200;
     settings.packet_context = &sent;
     settings.packet_callback = [](const tVcPacket& packet, void* context) {
         auto& packets = *static_cast<std::vector<Sent>*>(context);

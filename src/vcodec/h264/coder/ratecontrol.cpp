@@ -40,13 +40,18 @@ void ReadRates(const h264e_params& params, h264e_ratecontrol& rc) {
     rc.max_qp = std::clamp(params.max_qp, rc.min_qp, kMaxQp);
 }
 
+// By which the QP must rise for so many times fewer bits.
+int32_t StepsForRate(double ratio) {
+    constexpr double kQpForDoubleRate = 4.8;
+    return int32_t(std::lround(kQpForDoubleRate * std::log2(ratio)));
+}
+
 // A few steps of the quantiser at once; one for each picture would take a second, and queue or
 // waste that second's bits.
 void FollowLargeChange(h264e_ratecontrol& rc, int32_t old_rate) {
-    constexpr double kQpForDoubleRate = 4.8;
     const double ratio = double(old_rate) / std::max(rc.bitrate, 1);
     if (std::abs(1 - 1 / ratio) <= 0.15) return;
-    const auto steps = int32_t(std::lround(kQpForDoubleRate * std::log2(ratio)));
+    const int32_t steps = StepsForRate(ratio);
     rc.base_qp = std::clamp(rc.base_qp + steps, rc.min_qp, rc.max_qp);
     rc.pic_qp = ClampQp(rc, rc.pic_qp + steps);
     rc.buffer_fullness = rc.buffer_size / 2;
@@ -126,6 +131,18 @@ void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol
     }
 }
 
+bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits) {
+    // A third of a second; but usual pictures always pass.
+    const int64_t most = std::max<int64_t>(rc.bitrate / 3 - rc.waiting, 2 * int64_t{rc.frame_bits});
+    if (bits <= most || rc.qp >= rc.max_qp) return false;
+    // A fine quantiser's steps save less.
+    const int32_t steps = StepsForRate(double(bits) / double(most)) * 6 / 5;
+    rc.base_qp = std::min(rc.qp + steps, rc.max_qp);
+    rc.qp = ClampQp(rc, rc.base_qp);
+    rc.skip_count = rc.qp_sum = rc.mb_accounted = 0;
+    return true;
+}
+
 void h264e_ratecontrol_add_bits(h264e_ratecontrol& rc, const h264e_bitstream& bs) {
     rc.pic_bits += int32_t(bs.BitsWritten());
 }
@@ -141,6 +158,7 @@ void h264e_ratecontrol_end_frame(h264e_ratecontrol& rc, int32_t timestamp_ms, bo
         rc.last_timestamp = timestamp_ms;
     }
 
+    rc.waiting = std::max<int64_t>(rc.waiting + spent - budget * 6 / 5, 0);
     const int64_t fullness = rc.buffer_fullness - budget + spent;
     const int64_t excess = fullness - rc.buffer_size / 2;
     int step = 0;
