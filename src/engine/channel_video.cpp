@@ -4,6 +4,7 @@
 #include "base/codec_types.h"
 #include "engine/media_engine.h"
 #include "perf/perf_monitor.h"
+#include "video/send/encoder_rate_mode.h"
 
 namespace {
 
@@ -175,6 +176,11 @@ void tChannelVideo::OnVideoSourceChanged(const tZelSize& size) {
 }
 
 void tChannelVideo::EncodeStep(bool) {
+    tArsVideoMode mode;
+    GetVideoMode(mode);
+    // A client's codec may make more than it is asked for.
+    const bool isOurs = mode.codecType == CT_VIDEO_H264;
+    channel_.GetQueue().SetFixedRate(isOurs ? GetMadeRate(mode) : 0);
     encoder_->EncodeStep();
 }
 

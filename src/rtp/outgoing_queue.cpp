@@ -86,13 +86,18 @@ tOutgoingQueue::Entry* tOutgoingQueue::TakeDue(int32_t& result) {
         return nullptr;
     }
     Entry* const entry = head_;
-    if (delayed_ && !entry->IsFeedback() && !pacer_.Release(clock_.TickMs(), &entry->paced)) {
+    if (!entry->IsFeedback() && !MayLeave(*entry)) {
         result = kHeldBack;
         return nullptr;
     }
     Unlink(entry);
     if (!head_) ready_.Clear();
     return entry;
+}
+
+bool tOutgoingQueue::MayLeave(const Entry& entry) {
+    const uint32_t now = clock_.TickMs();
+    return delayed_ ? pacer_.Release(now, &entry.paced) : pacer_.ReleaseFixed(now, entry.paced);
 }
 
 tOutgoingQueue::Entry* tOutgoingQueue::FirstMedia() const {
@@ -138,6 +143,11 @@ void tOutgoingQueue::SetDelayedSending(bool on) {
     LogPrintfSafe(&log_, kLogFull, "Delayed sending is %s.", on ? "enabled" : "disabled");
 }
 
+void tOutgoingQueue::SetFixedRate(uint32_t rate) {
+    const std::lock_guard guard(lock_);
+    pacer_.SetFixedRate(rate);
+}
+
 void tOutgoingQueue::SetMeantRate(uint32_t rate) {
     const std::lock_guard guard(lock_);
     pacer_.SetMeantRate(rate);
@@ -146,5 +156,9 @@ void tOutgoingQueue::SetMeantRate(uint32_t rate) {
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const std::lock_guard guard(lock_);
     pacer_.AddMade({clock_.TickMs(), bytes, true}, OldestWaiting());
-    if (delayed_) pacer_.AddCredit(bytes);
+    if (delayed_) {
+        pacer_.AddCredit(bytes);
+    } else {
+        pacer_.AddDebt(bytes);
+    }
 }

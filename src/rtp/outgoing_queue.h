@@ -36,6 +36,8 @@ public:
     // On: media leaves as fast as it was made over the last second, and a little faster, in place
     // of bursts.
     void SetDelayedSending(bool on);
+    // Off: media leaves at once, unless it has a fixed rate. Then large bursts are spread out.
+    void SetFixedRate(uint32_t rate);
     // The bit rate that media is made for: when it is more for a moment, it waits here.
     void SetMeantRate(uint32_t rate);
 
@@ -50,6 +52,7 @@ private:
     void InsertBefore(Entry* place, Entry* entry);  // null: at the tail
     void Unlink(Entry* entry);
     Entry* TakeDue(int32_t& result);
+    bool MayLeave(const Entry& entry);
     Entry* FirstMedia() const;
     const tSendPacer::Item* OldestWaiting() const;
 

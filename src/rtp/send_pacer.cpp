@@ -84,7 +84,24 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
     return true;
 }
 
+bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
+    constexpr uint32_t kAtOnceMs = 40, kPatienceMs = 400;
+    if (fixedRate_ == 0) return true;
+    if (!started_) firstMade_ = waiting.tick;
+    started_ = true;
+    if (waiting.tick - firstMade_ < kAtOnceMs) return true;
+    uint64_t rate = uint64_t{fixedRate_} * 6 / 5;
+    // Much that is sent again must not hold up the pictures for ever.
+    if (now - waiting.tick > kPatienceMs) rate = std::max<uint64_t>(rate, MeasuredRate());
+    debt_ -= std::min(debt_, (now - lastRelease_) * rate / 1000);
+    lastRelease_ = now;
+    if (debt_ > rate * kAtOnceMs / 1000) return false;
+    debt_ += uint64_t{waiting.bytes} * 8;
+    return true;
+}
+
 void tSendPacer::Restart() {
+    debt_ = 0;
     credit_ = 0;
     started_ = false;
 }

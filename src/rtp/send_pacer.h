@@ -22,6 +22,16 @@ public:
     // True when the oldest waiting packet may leave now.
     bool Release(uint32_t now, const Item* waiting);
 
+    // The same for packets that are made at a fixed rate, on a line that is perhaps hardly faster.
+    // A picture of usual size leaves at once, a larger one, such as a key picture, little faster
+    // than the rate. Only the first one is let go: most lines take it, and it is asked for again
+    // where one doesn't.
+    bool ReleaseFixed(uint32_t now, const Item& waiting);
+    void AddDebt(uint32_t bytes) {
+        if (fixedRate_ != 0) debt_ += uint64_t{bytes} * 8;
+    }
+
+    void SetFixedRate(uint32_t rate) { fixedRate_ = rate; }  // bit/s of payload; 0: any
     void SetMeantRate(uint32_t rate) { meantRate_ = rate; }  // bit/s of payload; 0: any
     void Restart();                                          // keeps the history
 
@@ -41,4 +51,8 @@ private:
     bool started_ = false;
     uint32_t lastRelease_ = 0;
     uint32_t meantRate_ = 0;
+
+    uint32_t fixedRate_ = 0;
+    uint32_t firstMade_ = 0;
+    uint64_t debt_ = 0;  // bits that left sooner than at the fixed rate
 };

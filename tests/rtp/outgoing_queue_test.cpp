@@ -117,6 +117,26 @@ TEST_F(OutgoingQueue, ABurstLeavesAtTheRateOfTheLastSecond) {
     EXPECT_GT(Drain().back(), 100u);
 }
 
+TEST_F(OutgoingQueue, AtAFixedRateOnlyLargePicturesAreSpreadOut) {
+    queue.SetFixedRate(800'000);
+    for (uint16_t i = 0; i < 30; ++i) Push(i);
+    EXPECT_EQ(Drain().back(), 0u) << "the first picture";
+    clock.Advance(40);
+    for (uint16_t i = 0; i < 4; ++i) Push(i);
+    EXPECT_EQ(Drain().back(), 0u);
+    clock.Advance(1000);
+    for (uint16_t i = 0; i < 30; ++i) Push(i);
+    EXPECT_NEAR(Drain().back(), 30 * 1000 * 8 / (800 * 1.2) - 40, 12);
+
+    // However much is sent again.
+    for (int ms = 0; ms < 5000; ++ms, clock.Advance(1)) {
+        if (ms % 10 == 0) Push(0);
+        if (ms % 20 == 0) queue.AddSentBytes(1000);
+        Pop();
+    }
+    EXPECT_LT(Drain().size(), 60u);
+}
+
 TEST_F(OutgoingQueue, TakesNothingFromTheHeapWhenWarm) {
     if (!AllocationCounter::IsActive()) GTEST_SKIP();
     queue.SetDelayedSending(true);

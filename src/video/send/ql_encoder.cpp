@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kIntraSpacingMs = 1000;
+constexpr uint32_t kFirstIntraSpacingMs = 250;  // nobody sees anything yet
 constexpr uint32_t kRateLogMs = 5000;
 
 }  // namespace
@@ -84,6 +85,8 @@ void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
     const int64_t wallStart = GetPerfCounter();
     const auto coded = codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keyWanted_);
     if (coded == tiVideoEncoder::Coded::KeyPicture) {
+        intraSpacingMs_ = hadKey_ ? kIntraSpacingMs : kFirstIntraSpacingMs;
+        hadKey_ = true;
         lastKeyTick_ = clock_.TickMs();
         keyWanted_ = false;
     }
@@ -150,7 +153,7 @@ void tQLEncoderImpl::Reset() {
 }
 
 void tQLEncoderImpl::RequestIntra(bool force) {
-    if (!force && clock_.TickMs() - lastKeyTick_ < kIntraSpacingMs) return;
+    if (!force && clock_.TickMs() - lastKeyTick_ < intraSpacingMs_) return;
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra needed (%u), last intra=%lu", !force,
                   static_cast<unsigned long>(lastKeyTick_));
     keyWanted_ = true;

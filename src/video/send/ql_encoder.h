@@ -122,6 +122,8 @@ private:
 
     std::atomic<bool> keyWanted_{false};
     std::atomic<uint32_t> lastKeyTick_;
+    std::atomic<uint32_t> intraSpacingMs_{0};
+    bool hadKey_ = false;
 
     // Held while a picture is coded.
     tLock codingLock_{LockRank::VideoEncoder, "video encoder"};

@@ -1,0 +1,68 @@
+// Whole video calls at a fixed rate, in simulated time.
+#include <gtest/gtest.h>
+
+#include "support/line.h"
+#include "video/video_end.h"
+
+namespace {
+
+struct Sender : VideoEnd {
+    using VideoEnd::VideoEnd;
+    void OnRetransmit(uint32_t, uint32_t length, uint16_t) override { queue.AddSentBytes(length); }
+};
+
+struct Viewer : VideoEnd {
+    using VideoEnd::VideoEnd;
+    void OnFrameReady(const tSourceFrame& frame) override {
+        if (shown.empty()) first = last = now;
+        longest = std::max(longest, now - std::exchange(last, now));
+        VideoEnd::OnFrameReady(frame);
+    }
+    uint32_t now = 0, first = 0, last = 0, longest = 0;
+};
+
+}  // namespace
+
+// The line has a fifth to spare, but a key picture is far larger than what may wait in front of it.
+TEST(FixedRate, AKeyPictureGetsThroughALineWithAShortQueue) {
+    for (const uint32_t keyInterval : {0, 2000}) {
+        ManualClock clock;
+        NumberedCamera camera;
+        Sender sender(clock, 1);
+        Viewer viewer(clock, 2);
+        constexpr uint32_t kRate = 300'000, kSeconds = 20;
+        sender.encoder.SetParams({.codec = {.keyIntervalMs = keyInterval, .bitRate = kRate}});
+        sender.encoder.SetFrameSource(&camera);
+        sender.queue.SetFixedRate(kRate);
+        Line<Bytes> there, back;
+        there.capacity = kRate * 6 / 5;
+        there.queueMs = 100;
+        tPacketSinkFor socket(
+            [&](RTP_Packet& packet) { return sender.net.session.SendPacket(packet); });
+        for (uint32_t& now = viewer.now; now < kSeconds * 1000; ++now, clock.Advance(1)) {
+            if (now % NumberedCamera::kPeriodMs == 0) {
+                camera.Show(clock.TickMs());
+                sender.encoder.EncodeStep();
+            }
+            while (sender.queue.PopMediaPacket(socket) == tOutgoingQueue::kSent) {
+            }
+            for (Bytes& packet : std::exchange(sender.net.rtp, {})) {
+                const size_t size = packet.size();
+                there.Send(std::move(packet), size, now);
+            }
+            there.Deliver(now, [&](Bytes& packet) {
+                viewer.net.session.ReceiveRtp(sender.net.address, packet);
+            });
+            if (now % 20 == 0) viewer.decoder.ProcessDecode();
+            if (now % 300 == 0) viewer.RequestMissingKeyPictures();
+            for (Bytes& packet : std::exchange(viewer.net.rtcp, {})) back.Send(packet, 0, now);
+            back.Deliver(now, [&](Bytes& packet) {
+                sender.net.session.ReceiveRtcp(viewer.net.address, packet);
+            });
+        }
+        sender.encoder.SetFrameSource(nullptr);
+        EXPECT_LT(viewer.first, 1000u);
+        EXPECT_LT(viewer.longest, 500u);
+        EXPECT_GT(viewer.shown.size(), kSeconds * 1000 / NumberedCamera::kPeriodMs * 95 / 100);
+    }
+}
