@@ -193,6 +193,11 @@ struct RTP_Channel {
     std::array<RTP_Address, 5> conflicts;
     uint32_t conflictCount = 0;  // ever; the places are used in turn
 
+    // Contributing sources that a packet has named once: a second one makes them known. The places
+    // are used in turn.
+    std::array<uint32_t, 1024> named{};
+    uint32_t nextNamed = 0;
+
     std::map<uint32_t, uint32_t> departed;  // sources that said goodbye, and when
 
     bool byePending = false;

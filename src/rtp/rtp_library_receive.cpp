@@ -205,11 +205,23 @@ bool LayOut(RTP_Packet& packet) {
     return true;
 }
 
+// A single packet may name 15 that don't exist.
+bool IsNamedAgain(RTP_Channel& channel, uint32_t csrc) {
+    if (channel.sources.contains(csrc) || csrc == channel.ssrc) return true;
+    const auto place = std::ranges::find(channel.named, csrc);
+    if (place != channel.named.end()) {
+        *place = 0;
+        return true;
+    }
+    channel.named[channel.nextNamed++ % channel.named.size()] = csrc;
+    return false;
+}
+
 RTP_Error ResolveContributors(RTP_Channel& channel, RTP_Packet& packet, const RTP_Address& sender) {
     for (size_t i = 0; i < packet.csrcCount; ++i) {
         const uint32_t csrc = ReadBig32(packet.buffer + RTP_Packet::kHeaderSize + 4 * i);
         packet.csrcSources[i] = packet.source;
-        if (csrc == packet.ssrc) continue;
+        if (csrc == packet.ssrc || !IsNamedAgain(channel, csrc)) continue;
         const RTP_Resolved found = RTP_ResolveSource(channel, csrc, RTP_Origin::Csrc, sender);
         if (found.error != RTP_Error::Ok) return found.error;
         packet.csrcSources[i] = found.link->peer->id;

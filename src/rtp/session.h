@@ -190,6 +190,7 @@ private:
         tSourceTrack track;
         tSeenPackets::Mark newest = 0;   // of an encrypted call
         bool moved = false;              // it was followed to another address
+        bool present = false;            // it has sent media or a report of RTCP
         bool silent = false;             // its alarm was raised
         std::vector<std::string> texts;  // empty until the first item arrives
 
@@ -262,6 +263,7 @@ private:
     void RedirectTo(const tSourceTrack& track, const RTP_Address& rtp, const RTP_Address& rtcp);
     void NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now);
     void Dispatch(RTP_Packet& packet);
+    void TakeArsFeedback(const Peer& peer, std::span<const uint8_t> data);
     void HandleRtcp(const RTCP_Packet& record, uint32_t now);
     void HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now);
     void HandleSdes(const RTCP_Packet& record, uint32_t now);
@@ -270,8 +272,7 @@ private:
     void UpdatePeerText(Peer& peer, const RTCP_SdesItem& item);
 
     bool PackAndSend(const RTP_Packet& packet, bool keep, bool remember = false);
-    bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep,
-                  bool remember);
+    bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep, bool remember);
     void KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
                                uint32_t now);
     void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks);
@@ -291,6 +292,7 @@ private:
     void CheckSilence(uint32_t now);
     void CheckRates(uint32_t now);
     bool RemoveSilentPeers(uint32_t now);  // false: there are more
+    void MakeRoom(uint32_t now);           // for new peers
 
     bool ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map);
     void DropRemappedAppPayloads();
@@ -346,8 +348,8 @@ private:
     std::unique_ptr<tSeenPackets> seen_;  // while there is a cipher
 
     uint16_t lastSequence_ = 0;
-    uint32_t lastTimestamp_ = 0;         // as it went out
-    std::vector<uint8_t> keepAlive_;     // the last of them, enciphered
+    uint32_t lastTimestamp_ = 0;      // as it went out
+    std::vector<uint8_t> keepAlive_;  // the last of them, enciphered
     SentPacket* oldestSent_ = nullptr;
     SentPacket* newestSent_ = nullptr;
     uint32_t sentBytes_ = 0;  // of all these

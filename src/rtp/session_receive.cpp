@@ -31,6 +31,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
+    MakeRoom(now);
     const tSeenPackets::Mark mark = seen_ ? tSeenPackets::MarkOf(data) : 0;
     if (const uint32_t source = seen_ ? seen_->Find(mark) : 0) {
         return HandleRepeated(source, mark, now);
@@ -71,6 +72,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     OnActivity(*peer, now);
     NotePeerAddress(*peer, sender, now);
     if (IsMedia(packet.codecType)) {
+        peer->present = true;
         peer->track.OnMedia(packet.sequence, now);
         if (peer->track.IsNewest(packet.sequence)) peer->newest = mark;
     }
@@ -108,8 +110,8 @@ void tSession::OnActivity(Peer& peer, uint32_t now) {
 
 void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now) {
     // The client's record has no room for an IPv6 address.
-    peer.mask |= sender.kind == RTP_Address::kIPv6 ? ZEL_INFO_PORT
-                                                   : ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
+    peer.mask |=
+        sender.kind == RTP_Address::kIPv6 ? ZEL_INFO_PORT : ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
     peer.track.OnPacket(sender, now);
 }
 
@@ -149,8 +151,7 @@ bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
         track.IsNewest(sequence)) {
         return true;
     }
-    return IsMedia(peerMap_[packet[1] & 127].codecType) &&
-           track.GoesOn(sender, sequence, now);
+    return IsMedia(peerMap_[packet[1] & 127].codecType) && track.GoesOn(sender, sequence, now);
 }
 
 void tSession::RedirectTo(const tSourceTrack& track, const RTP_Address& rtp,
@@ -185,18 +186,27 @@ void tSession::Dispatch(RTP_Packet& packet) {
     } else if (listener_ == nullptr) {
         return;
     } else if (packet.codecType == TAV_STAT) {
-        listener_->OnArsFeedback(packet.source, {packet.payload, packet.payloadSize});
+        if (const Peer* const peer = FindPeer(packet.source)) {
+            TakeArsFeedback(*peer, {packet.payload, packet.payloadSize});
+        }
     } else {
         listener_->OnMediaPacket(packet);
     }
 }
 
+// Anybody could say that his line is full, and slow the call down for all. Whoever takes part in it
+// is heard in other ways too, from the same address.
+void tSession::TakeArsFeedback(const Peer& peer, std::span<const uint8_t> data) {
+    if (listener_ && peer.present) listener_->OnArsFeedback(peer.id, data);
+}
+
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return false;
+    const uint32_t now = clock_.TickMs();
+    MakeRoom(now);
     data = RunCipher(&tPacketCipher::DecryptRTCP, data, plain_, 2 * data.size());
 
-    const uint32_t now = clock_.TickMs();
     uint32_t count = 0;
     if (!CheckLibrary("RTCP_MultiSessionCalcPacketsInBuffer",
                       RTCP_MultiSessionCalcPacketsInBuffer(data, count))) {
@@ -252,6 +262,7 @@ void tSession::HandleRtcp(const RTCP_Packet& record, uint32_t now) {
 
 void tSession::HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now) {
     OnActivity(peer, now);
+    peer.present = true;
     if (record.type == RTCP_Packet::kSenderReport) {
         peer.ofPeer = {now,
                        static_cast<uint32_t>(record.ntpTime >> 32),
@@ -297,7 +308,7 @@ void tSession::HandleApp(const RTCP_Packet& record, uint32_t now) {
     if (peer == nullptr) return;
     OnActivity(*peer, now);
     if (VerifyRtcpAppCheckCode(record)) {
-        if (listener_) listener_->OnArsFeedback(peer->id, record.data);
+        TakeArsFeedback(*peer, record.data);
     } else if (appRtcpCallback_) {
         tZelAppRtcp app{.subtype = record.format,
                         .name = {},

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "rtp/session.h"
@@ -165,6 +166,18 @@ bool tSession::RemoveSilentPeers(uint32_t now) {
         RemovePeer(peer);
     }
     return true;
+}
+
+// Whoever has been silent longest goes.
+void tSession::MakeRoom(uint32_t now) {
+    constexpr size_t kMostPeers = 10'000;
+    if (peers_.size() <= kMostPeers) return;
+    std::vector<std::pair<uint32_t, uint32_t>> silences;
+    silences.reserve(peers_.size());
+    for (const auto& [id, peer] : peers_) silences.emplace_back(now - peer.lastActivity, id);
+    const auto leaving = std::span(silences).first(kMostRemoved);
+    std::ranges::nth_element(silences, silences.begin() + kMostRemoved, std::greater());
+    for (const auto& [silence, id] : leaving) RemovePeer(peers_.find(id));
 }
 
 void tSession::SetAlarmThresholds(const tPeerAlarmThresholds& thresholds) {

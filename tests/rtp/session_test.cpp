@@ -255,6 +255,8 @@ TEST_F(SessionTest, KnowsWhoIsHeardThroughAMixer) {
         return info.mixer;
     };
     ASSERT_TRUE(Receive(b, kMixer, mixed));
+    EXPECT_EQ(b.session.GetPeerCount(), 1u) << "one packet alone could name anybody";
+    ASSERT_TRUE(Receive(b, kMixer, mixed));
     EXPECT_EQ(b.session.GetPeerCount(), 3u);
     EXPECT_EQ(mixerOf(ssrcA), b.session.FindPeerBySSRC(0x77));
 
@@ -434,11 +436,19 @@ TEST_F(SessionTest, TellsItsOwnReportsFromAnApplicationsPackets) {
     RTCP_Packet app;
     app.data = report;
     ASSERT_TRUE(MakeRtcpAppCheckCode(app));
-    EXPECT_TRUE(a.session.SendRtcpApp(app));
+    // Strangers' reports would slow the call down; he may be one who only listens.
+    for (const bool isPresent : {false, true}) {
+        if (isPresent) a.session.SendIntraRequest();
+        a.DeliverTo(b);
+        EXPECT_TRUE(a.session.SendRtcpApp(app));
+        EXPECT_TRUE(a.Send(TAV_STAT, 0, 0, report));
+        a.DeliverTo(b);
+        EXPECT_EQ(b.feedback.size(), isPresent ? 2u : 0u);
+    }
     app.format ^= 1;
     EXPECT_TRUE(a.session.SendRtcpApp(app));
     a.DeliverTo(b);
-    EXPECT_THAT(b.feedback, ElementsAre(report));
+    EXPECT_THAT(b.feedback, ElementsAre(report, report));
     EXPECT_EQ(others, 1);
 }
 
@@ -502,7 +512,7 @@ TEST_F(SessionTest, ForgetsAFloodOfStrangersAltogether) {
         EXPECT_TRUE(
             ReceiveRtcp(b, host, report + ssrc + name + ssrc + FromHex("01 04 6E 61 6D 65 00 00")));
     }
-    EXPECT_GE(b.session.GetPeerCount(), 20'000u);
+    EXPECT_NEAR(b.session.GetPeerCount(), 10'000, 100);
     Run(40'000);
     EXPECT_EQ(b.session.GetPeerCount(), 1u);
     const auto drop = [](auto&... lists) { ((lists.clear(), lists.shrink_to_fit()), ...); };
@@ -666,8 +676,8 @@ TEST_F(SessionTest, EncryptsBothKinds) {
     EXPECT_FALSE(Receive(b, kHostA, Bytes(20, 0x7F)));
 }
 
-// One direction of a cipher like SRTP: it tells packets apart by their numbers, counts those on past
-// their wraps, and takes none twice. The last 4 bytes prove the rest.
+// One direction of a cipher like SRTP: it tells packets apart by their numbers, counts those on
+// past their wraps, and takes none twice. The last 4 bytes prove the rest.
 struct NumberedCipher : tPacketCipher {
     uint32_t EncryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
         const uint64_t index = IndexOf(sent, ReadBig16(&in[2]));

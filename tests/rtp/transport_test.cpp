@@ -203,8 +203,9 @@ TEST(UdpTransport, GoesOnWhenTheAddressItSendsFromVanishes) {
     bool hasNetwork = false;
     std::thread([&] {
         hasNetwork = unshare(CLONE_NEWNET) == 0 &&
-                     system("ip link set lo up && ip address add 10.0.0.1/32 dev lo && "
-                            "ip address add 10.0.0.2/32 dev lo") == 0;
+                     system(
+                         "ip link set lo up && ip address add 10.0.0.1/32 dev lo && "
+                         "ip address add 10.0.0.2/32 dev lo") == 0;
         if (!hasNetwork) return;
         const uint16_t portA = FreePort(), portB = FreePort();
         Channel a, b;

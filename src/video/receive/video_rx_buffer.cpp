@@ -7,7 +7,7 @@
 namespace {
 
 constexpr uint16_t kWindow = 300;  // how far from the highest number a packet still belongs to it
-constexpr uint32_t kFarPacketsOfNewStream = 3;
+constexpr uint32_t kStraysOfNewStream = 3;
 constexpr int32_t kLargestJumpMs = 3000;
 // Senders keep what they sent for a second: a longer hole is never filled.
 constexpr uint32_t kLongestHole = 1000 * 90;
@@ -70,7 +70,7 @@ void tVideoRxBuffer::Restart() {
     retransmission_.Restart();
     started_ = playing_ = false;
     lastHole_ = {};
-    farPackets_ = 0;
+    strays_.clear();
     ++counters_.restarts;
     restarted_ = true;
 }
@@ -92,17 +92,20 @@ bool tVideoRxBuffer::PushMedia(tPooledPacket packet) {
     packet->arrivalTime = now;
     packet->retransmitted = 0;
     packet->nackTime = 0;
+    return Place(std::move(packet), now);
+}
+
+bool tVideoRxBuffer::Place(tPooledPacket packet, uint32_t now) {
     if (!started_) return Start(std::move(packet), now);
 
     // Signed: late packets have earlier timestamps.
     const int32_t media = static_cast<int32_t>(Timestamp(*packet) - lastTimestamp_) / 90;
     const auto elapsed = static_cast<int32_t>(now - lastArrival_);
-    if (std::abs(int64_t{elapsed} - media) > kLargestJumpMs) {
-        return StartAgain(std::move(packet), now);
-    }
     const int ahead = Distance(packet->sequence, highest_);
-    if (std::abs(ahead) >= kWindow) return !packet->recovered && PushFar();
-    farPackets_ = 0;
+    if (std::abs(int64_t{elapsed} - media) > kLargestJumpMs || std::abs(ahead) >= kWindow) {
+        return PushStray(std::move(packet), now);
+    }
+    strays_.clear();
     return ahead > 0 ? PushAhead(std::move(packet), now) : PushLate(std::move(packet), now);
 }
 
@@ -122,16 +125,28 @@ bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
     return Insert(std::move(packet));
 }
 
-// With the packet that shows a break in the stream: it may begin a key picture.
-bool tVideoRxBuffer::StartAgain(tPooledPacket packet, uint32_t now) {
+// One packet with another number or time may be anybody's. Several in a row that go on from each
+// other are a new stream, and begin it: they may hold its key picture.
+bool tVideoRxBuffer::PushStray(tPooledPacket packet, uint32_t now) {
     if (packet->recovered) return false;
+    if (!strays_.empty()) {
+        const RTP_Packet& last = *strays_.back();
+        const int32_t media = static_cast<int32_t>(Timestamp(*packet) - Timestamp(last)) / 90;
+        const auto elapsed = static_cast<int32_t>(now - last.arrivalTime);
+        const int step = Distance(packet->sequence, last.sequence);
+        const bool goesOn = step != 0 && std::abs(step) < kWindow &&
+                            std::abs(int64_t{elapsed} - media) <= kLargestJumpMs;
+        if (!goesOn) strays_.clear();
+    }
+    strays_.push_back(std::move(packet));
+    if (strays_.size() < kStraysOfNewStream) return true;
+    std::vector<tPooledPacket> first = std::exchange(strays_, {});
     Restart();
-    return Start(std::move(packet), now);
-}
-
-bool tVideoRxBuffer::PushFar() {
-    if (++farPackets_ == kFarPacketsOfNewStream) Restart();
-    return false;
+    for (tPooledPacket& stray : first) {
+        const uint32_t arrival = stray->arrivalTime;
+        Place(std::move(stray), arrival);
+    }
+    return true;
 }
 
 bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
@@ -139,7 +154,10 @@ bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
     const int32_t media = static_cast<int32_t>(Timestamp(*packet) - lastTimestamp_);
     const bool tooFar = static_cast<uint16_t>(packet->sequence - taken_) > kQueue;
     if (tooFar || (hole && media > static_cast<int32_t>(kLongestHole))) {
-        return StartAgain(std::move(packet), now);
+        // It may begin a key picture.
+        if (packet->recovered) return false;
+        Restart();
+        return Start(std::move(packet), now);
     }
     if (!playing_ && media >= static_cast<int64_t>(now - lastArrival_) * 90) CatchUp();
     highest_ = packet->sequence;

@@ -82,11 +82,11 @@ private:
 
     bool IsOfOldStream(const RTP_Packet& packet, uint32_t now);
     bool Start(tPooledPacket packet, uint32_t now);
-    bool StartAgain(tPooledPacket packet, uint32_t now);
+    bool Place(tPooledPacket packet, uint32_t now);
+    bool PushStray(tPooledPacket packet, uint32_t now);
     bool PushAhead(tPooledPacket packet, uint32_t now);
     void CatchUp();
     bool PushLate(tPooledPacket packet, uint32_t now);
-    bool PushFar();
     bool Insert(tPooledPacket packet);
     RTP_Packet* Follower(uint16_t sequence) const;
 
@@ -113,7 +113,6 @@ private:
     bool playing_ = false;      // a packet was taken since the start
     uint16_t highest_ = 0;      // sequence numbers
     uint16_t taken_ = 0;        // the last taken; before the first, the one before the lowest
-    uint32_t farPackets_ = 0;   // in a row
     uint32_t lastArrival_ = 0;  // of the packet `highest_`
     uint32_t lastTimestamp_ = 0;
 
@@ -126,6 +125,8 @@ private:
         uint16_t count;
     };
     Hole lastHole_{};  // that was given up
+
+    std::vector<tPooledPacket> strays_;  // in a row, that don't belong to the stream
 
     std::optional<OldStream> oldStream_;
     bool restarted_ = false;

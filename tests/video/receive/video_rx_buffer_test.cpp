@@ -160,14 +160,28 @@ TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
         EXPECT_TRUE(b.buffer.TakeRestarted());
     }
     {
-        Buffer b;  // other numbers: stray packets don't end the stream, the third in a row does
+        Buffer b;  // other numbers: three in a row are a new stream, and nothing of it is lost
         started(b);
-        EXPECT_FALSE(b.Push(9000, 1004 * 1800) || b.Push(9001, 1004 * 1800));
+        for (const uint16_t sequence : {9000, 9001}) b.Push(sequence, 1004 * 1800);
         EXPECT_FALSE(b.buffer.TakeRestarted());
-        EXPECT_FALSE(b.Push(9002, 1004 * 1800));
+        b.Push(9002, 1004 * 1800);
         EXPECT_TRUE(b.buffer.TakeRestarted());
         EXPECT_FALSE(b.Push(1004)) << "of the old stream";
-        EXPECT_TRUE(b.Push(9003, 0));
+        EXPECT_TRUE(b.Push(9003, 1004 * 1800));
+        EXPECT_THAT(b.Run(200), ElementsAre(9000, 9001, 9002, 9003));
+    }
+    {
+        Buffer b;  // what is played back doesn't disturb the stream, however much
+        started(b);
+        for (uint16_t sequence = 1005; sequence < 1205; ++sequence) {
+            b.Push(sequence - 400);
+            b.Push(9000 - 7 * sequence, 0);
+            b.Push(sequence + 50, sequence * 1800 - 900'000);
+            EXPECT_TRUE(b.Push(sequence));
+            b.Run(20);
+        }
+        EXPECT_EQ(b.buffer.GetCounters().restarts, 0u);
+        EXPECT_EQ(b.buffer.GetCounters().lost, 0u);
     }
     {
         Buffer b;  // other times
