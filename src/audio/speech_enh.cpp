@@ -82,15 +82,17 @@ bool tSpeechEnh::StartAudio(CaptureMode microphone) {
                           "tiSpeechEnhControl::Start(Modif=0; Time=0; MicOpenMode=%u)",
                           static_cast<uint32_t>(microphone));
     Stop();
-    captureMode_ = microphone;
     started_ = true;
     path_.SetBypass(false);
     path_.SetListening(true);
-    // Players may have the devices already, with or without the microphone.
-    const bool wantsMicrophone = captureMode_ == CaptureMode::Required;
-    const bool fits =
-        captureMode_ == CaptureMode::Optional || devices_.IsCaptureOpen() == wantsMicrophone;
-    if (!fits && thread_.IsRunning()) StopThread();
+    // Players may have the devices already: what they play goes on.
+    if (thread_.IsRunning()) {
+        if (microphone == CaptureMode::None)
+            MicClose();
+        else if (!MicOpen() && microphone == CaptureMode::Required)
+            StopThread();  // the start below tells why
+    }
+    captureMode_ = microphone;
     if (Restart()) return true;
     started_ = false;
     path_.SetListening(false);
