@@ -33,8 +33,17 @@ bool IsHeadset(uint32_t mode) {
 
 }  // namespace
 
+// A measurement goes on after the change, which it would else undo at its end.
+template <typename Call>
+void tDuplexSettings::OutsideMeasuring(Call&& call) {
+    EndMeasuring();
+    call();
+    BeginMeasuring();
+}
+
 void tDuplexSettings::Set(const tSolvaneParams& params) {
     const tLockGuard state(stateLock_);
+    if (measured_) return OutsideMeasuring([&] { Set(params); });
     log_.SetError(0);
     const auto has = [&](uint32_t bit) { return (params.mask & bit) != 0; };
 
@@ -63,6 +72,12 @@ void tDuplexSettings::Set(const tSolvaneParams& params) {
 
 void tDuplexSettings::Get(tSolvaneParams& params) {
     const tLockGuard state(stateLock_);
+    if (measured_) {
+        const uint32_t mask = params.mask;
+        params = measured_->params;
+        params.mask = mask;
+        return;
+    }
     const auto has = [&](uint32_t bit) { return (params.mask & bit) != 0; };
     if (has(tSolvaneParams::kAecOn)) params.AecOn = !IsHeadset(GetMode());
     if (has(tSolvaneParams::kMode)) params.Mode = GetMode();
@@ -193,6 +208,7 @@ void tDuplexSettings::RunGainControl(bool run) {
 // The block's words come with the highest byte first.
 void tDuplexSettings::LoadCustomMode(std::span<const uint8_t> block) {
     const tLockGuard state(stateLock_);
+    if (measured_) return OutsideMeasuring([&] { LoadCustomMode(block); });
     custom_.resize(block.size() / 4);
     for (size_t i = 0; i < custom_.size(); ++i) custom_[i] = ReadBig32(&block[4 * i]);
     // The block counts the bands in 1/1023, the processor in 1/32768.
@@ -267,7 +283,10 @@ void tDuplexSettings::RestoreForcedMode() {
 void tDuplexSettings::BeginMeasuring() {
     const tLockGuard state(stateLock_);
     const SlvMode mode = path_.WithProcessor([](tSlvProcessor& p) { return p.GetMode(); });
-    measured_ = {mode, GetAutoMode(), path_.GetGainControl(), path_.GetProcessorRate(), saved_};
+    tSolvaneParams params{.mask = ~0u};
+    Get(params);
+    measured_ = {mode,   GetAutoMode(), path_.GetGainControl(), path_.GetProcessorRate(),
+                 saved_, params};
     SetAutoMode(false);
     RunGainControl(false);
     SetAecFreq(ZEL_RATE_16000);

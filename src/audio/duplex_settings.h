@@ -78,7 +78,7 @@ public:
     void RestoreForcedMode();
 
     // Between these two nothing is done to the sound, and devices force no mode. The end puts back
-    // what was set before.
+    // what was set before. Meanwhile clients see and set what holds afterwards.
     void BeginMeasuring();
     void EndMeasuring();
 
@@ -89,6 +89,8 @@ private:
         bool gainControl;
     };
     bool IsCustomPhone();
+    template <typename Call>
+    void OutsideMeasuring(Call&& call);
 
     tLog& log_;
     tLock& stateLock_;
@@ -103,6 +105,7 @@ private:
         bool gainControl;
         uint32_t rate;
         std::optional<tForced> saved;
+        tSolvaneParams params;
     };
     std::optional<tMeasured> measured_;  // what held before a measurement
     std::vector<uint32_t> custom_;       // the last block of LoadCustomMode

@@ -85,7 +85,7 @@ uint32_t BigWord(const uint8_t* p) {
 }  // namespace
 
 TEST_F(Assistants, WizardFindsGainsThatDontClip) {
-    const Settings before;
+    Settings before;
     uint32_t size = 0;
     EXPECT_EQ(ZelAudioWizardGetResultSize(&size), 0u);
     EXPECT_EQ(size, 300u);
@@ -94,6 +94,15 @@ TEST_F(Assistants, WizardFindsGainsThatDontClip) {
     ASSERT_EQ(listener_.StartWizard(), 0u);
     EXPECT_EQ(listener_.StartWizard(), uint32_t{ZEL_FAILED}) << "one at a time";
     listener_.finished = -1;
+    // A settings page is open meanwhile: it shows, and changes, what holds afterwards.
+    ASSERT_TRUE(WaitFor([&] { return listener_.progress > 0; }));
+    EXPECT_EQ(Settings(), before);
+    before.solvane.mode = 2;
+    before.gains = {30000, 60000};
+    EXPECT_EQ(ZelaudioSetSolvaneParams(&before.solvane), 0u);
+    EXPECT_EQ(ZelaudioSetMicGain(30000), 0u);
+    EXPECT_EQ(ZelaudioSetSpeakerGain(60000), 0u);
+    EXPECT_EQ(Settings(), before);
     ASSERT_TRUE(WaitFor([&] { return listener_.finished >= 0; }, 120'000));
     EXPECT_EQ(listener_.finished, 1);
     EXPECT_EQ(listener_.progress, 100u);
