@@ -252,7 +252,7 @@ typedef struct tSolvaneSettings {
     uint8_t comfort_noise;
     uint8_t noise_suppression;
     /* Moves the microphone's volume to a good level while a call has it, from where the user had it;
-     * there it stays. Nothing else moves it, but the wizard for the time of its run. */
+     * there it stays. The assistants move it too, and put it back. */
     uint8_t gain_control;
 } tSolvaneSettings;
 
@@ -1250,6 +1250,8 @@ typedef struct tZelWizardCallbacks {
 
 /* The wizard plays test signals for 18 s and finds good gains for microphone and speaker, and how the
  * room carries sound between them. The end puts all settings back; the result is the client's to use.
+ *
+ * Volumes and settings that you read or set while the wizard runs are those that hold afterwards.
  *
  * Both assistants answer 1 while anybody uses the devices: a call, a player or the other assistant. A
  * call that starts ends them early, and so does another choice of devices. */
