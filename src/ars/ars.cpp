@@ -93,7 +93,6 @@ void tArs::SetStreamState(uint32_t id, bool on) {
     if (!stream || stream->on == on) return;
     LogPrintfSafe(log_, kLogFull, "ARS: Stream %u state%s", id, ChangeText(stream->on, on));
     stream->on = on;
-    stream->rateBefore.reset();  // meanwhile the client may choose another
     if (on) controller_.ResetGrowth();
 }
 

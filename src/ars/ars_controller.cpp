@@ -11,8 +11,10 @@ namespace {
 
 constexpr uint32_t kRateUpMs = 4000;
 constexpr uint32_t kKeyPictureMs = 2000;
+constexpr uint32_t kStepMs = 700;       // while all goes well
+constexpr uint32_t kFreeStepMs = 1000;  // before the line was ever full
 constexpr uint32_t kInterruptionMs = 2000;
-constexpr uint32_t kPatienceMs = 15'000;  // with a rate that fits
+constexpr uint32_t kPatienceMs = 5000;  // with a rate that fits
 
 }  // namespace
 
@@ -24,12 +26,11 @@ tArsController::tArsController(tArsSlots<tArsStream>& streams,
       random_(now),
       stateTime_(now),
       holdPeriod_(random_.Between(20000, 10000)),
-      lastInterruption_(now - kInterruptionMs),
-      patienceMs_(kPatienceMs) {}
+      lastInterruption_(now - kInterruptionMs) {}
 
 void tArsController::ResetGrowth() {
-    referenceRate_ = lastRaisedRate_ = growthSteps_ = lineRate_ = 0;
-    referenceReady_ = false;
+    referenceRate_ = lastRaisedRate_ = growthSteps_ = goodRate_ = 0;
+    referenceReady_ = lineKnown_ = false;
 }
 
 void tArsController::SetState(uint32_t now, State state) {
@@ -187,9 +188,9 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     const uint32_t sinceChange = now - stream.lastChange;
     const std::optional<uint32_t> fitting = std::exchange(stream.fittingRate, std::nullopt);
     const bool lossCut = std::exchange(stream.lossCut, false);
-    if (WaitForReports(now, stream, mode)) return;
-    if (fitting) {
-        FitLine(now, stream, mode, *fitting);
+    const bool late = std::exchange(stream.late, false) && goodRate_ != 0;
+    if (fitting || late) {
+        FitLine(now, stream, mode, fitting.value_or(goodRate_));
         stream.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, stream, mode);
@@ -205,36 +206,13 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     }
 }
 
-// If our way is as full as that of the reports, sending on would only lose them too.
-bool tArsController::WaitForReports(uint32_t now, tArsStream& stream, tArsMode& mode) {
-    const size_t reports = stream.rateBefore ? 2 : 1;  // one alone may be old
-    bool blind = false;
-    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
-        blind |= participant.GetLine().IsBlind(now, reports);
-    });
-    if (blind == stream.rateBefore.has_value()) return blind;
-    uint32_t rate = 0;
-    if (blind) {
-        stream.rateBefore = stream.profile->BitrateOf(mode);
-    } else {
-        rate = *std::exchange(stream.rateBefore, std::nullopt);
-    }
-    stream.profile->SetRate(rate, mode);
-    Apply(stream, mode, true);
-    return blind;
-}
-
 void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
-    const uint32_t before = mode.video.bitrate;
-    int32_t steps = 1;
-    if (lineRate_ != 0 && before >= lineRate_) {
-        // Well above what fitted, the line has become wider. If not, the sound suffers each time.
-        const bool wider = before / 11 > lineRate_ / 10;
-        steps = wider ? 4 : 2;
-        patienceMs_ = wider ? kPatienceMs : 2 * kPatienceMs;
+    goodRate_ = mode.video.bitrate;
+    bool grown = false;
+    if (now - mode.video.lastKeyPicture >= kKeyPictureMs) {
+        grown = !lineKnown_ ? stream.profile->Scale(3, 2, mode)
+                            : stream.profile->Step(referenceReady_ ? 1 : 4, mode);
     }
-    const bool grown =
-        now - mode.video.lastKeyPicture >= kKeyPictureMs && stream.profile->Step(steps, mode);
     if (grown) Apply(stream, mode, true);
     double rate = stream.profile->BitrateOf(mode);
     if (mode.video.fecData != 0) {
@@ -245,13 +223,13 @@ void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
         ++growthSteps_;
         lastRaisedRate_ = wholeRate;
     }
-    const bool fits = before < lineRate_ && mode.video.bitrate >= lineRate_;
-    stream.changePeriod = fits ? patienceMs_ : NextPeriod(wholeRate);
+    stream.changePeriod = !lineKnown_       ? kFreeStepMs
+                          : referenceReady_ ? NextPeriod(wholeRate)
+                                            : kStepMs;
 }
 
 // The more the rate exceeds what went well before, the longer.
 uint32_t tArsController::NextPeriod(uint32_t rate) {
-    if (!referenceReady_ || referenceRate_ == 0) return random_.Between(1500, 500);
     const uint64_t ratio = std::min<uint64_t>(uint64_t{rate} * 1024 / referenceRate_, 1 << 16);
     const uint64_t period = (ratio * ratio * 106 >> 20) * 100;
     return random_.Between(
@@ -262,12 +240,13 @@ void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, u
     if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t before = mode.video.bitrate;
     stream.profile->SetRate(rate, mode);
-    lineRate_ = mode.video.bitrate;
+    lineKnown_ = true;
+    goodRate_ = 0;
     referenceReady_ = false;
     growthSteps_ = 0;
-    stream.changePeriod = patienceMs_;
+    stream.changePeriod = kPatienceMs;
     stream.lastCut = now;
-    if (lineRate_ != before) Apply(stream, mode, true);
+    if (mode.video.bitrate != before) Apply(stream, mode, true);
 }
 
 void tArsController::ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode) {
@@ -280,8 +259,8 @@ void tArsController::ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode&
     if (growthSteps_ > 1) {
         referenceRate_ =
             static_cast<uint32_t>((referenceRate_ + uint64_t{lastRaisedRate_} * 4) * 2 / 10);
-        referenceReady_ = true;
     }
+    lineKnown_ = referenceReady_ = true;
     growthSteps_ = 0;
     uint32_t numerator = 7, denominator = 8;
     if (moreFec) {

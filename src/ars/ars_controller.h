@@ -34,7 +34,6 @@ private:
     void StepOnHold(uint32_t now);
     void StepRateUp(uint32_t now);
     void StepStream(uint32_t now, tArsStream& stream);
-    bool WaitForReports(uint32_t now, tArsStream& stream, tArsMode& mode);
     void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
     void FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate);
     void ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode);
@@ -61,7 +60,7 @@ private:
     bool referenceReady_ = false;
     uint32_t lastRaisedRate_ = 0;
     uint32_t growthSteps_ = 0;
-    uint32_t lineRate_ = 0;  // that last fitted a line that was too full
-    uint32_t patienceMs_;    // before more than that is tried
+    bool lineKnown_ = false;  // it was full once
+    uint32_t goodRate_ = 0;   // that went well before the last step up
     tArsParticipant::FecRequest lastFec_{0, 0};
 };

@@ -7,7 +7,7 @@ namespace {
 constexpr uint8_t kVersion = 4;
 constexpr size_t kHeaderSize = 2;
 constexpr std::array<size_t, kVersion + 1> kRecordSizes = {0, 24, 28, 34, 36};
-constexpr size_t kRecordSize = kRecordSizes[kVersion];
+constexpr size_t kRecordSize = 40;  // longer than other programs of this version make them
 
 // The room for both was checked before.
 class tWriter {
@@ -66,6 +66,7 @@ uint32_t PackArsFeedbackRecord(const tArsFeedbackRecord& record, std::span<uint8
     out.Put(record.delayRamp);
     out.Put(record.fecData);
     out.Put(record.fecParity);
+    out.Put(record.arrival);
     return static_cast<uint32_t>(header + kRecordSize);
 }
 
@@ -78,10 +79,11 @@ tArsFeedbackReader::tArsFeedbackReader(std::span<const uint8_t> report) {
     count_ = static_cast<uint32_t>(count);
 
     // In RTCP a report fills whole words.
-    const size_t known = kRecordSizes[version_];
-    const size_t exact = kHeaderSize + count * known;
-    const bool padded = report.size() == (exact + 3) / 4 * 4;
-    if ((report.size() == exact || padded) && Accept(known)) return;
+    for (const size_t known : {kRecordSizes[version_], kRecordSize}) {
+        const size_t exact = kHeaderSize + count * known;
+        const bool padded = report.size() == (exact + 3) / 4 * 4;
+        if ((report.size() == exact || padded) && Accept(known)) return;
+    }
     if (records_.size() % count == 0 && Accept(records_.size() / count)) return;
     count_ = 0;
 }
@@ -130,5 +132,10 @@ bool tArsFeedbackReader::Next(tArsFeedbackRecord& record) {
     if (version_ < 4) return true;
     in.Get(record.fecData);
     in.Get(record.fecParity);
+    if (recordSize_ < kRecordSize) {
+        record.flags &= ~tArsFeedbackRecord::kArrival;
+    } else {
+        in.Get(record.arrival);
+    }
     return true;
 }

@@ -19,6 +19,7 @@ struct tArsFeedbackRecord {
         kDuplicates = 0x0400,
         kDelayRamp = 0x0800,
         kFecRequest = 0x1000,
+        kArrival = 0x2000,
         kWantsIntra = 0x8000,
     };
     static constexpr uint16_t kLossFlags = kLost | kDuplicates | kDelayRamp;
@@ -44,6 +45,7 @@ struct tArsFeedbackRecord {
     uint16_t delayRamp = 0;
     uint8_t fecData = 0;  // protection that the receiver would like
     uint8_t fecParity = 0;
+    uint32_t arrival = 0;  // of the last packet: ms by the receiver's clock
 
     bool operator==(const tArsFeedbackRecord&) const = default;
 };

@@ -4,12 +4,11 @@
 
 bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
                                        const tArsFeedbackRecord& record,
-                                       tLossStatCollector::Match& match, uint32_t& roundTrip) {
+                                       tLossStatCollector::Match& match) {
     if (!stream.on || !stream.control || !stream.control->GetLossReport(record, match))
         return false;
-    roundTrip = static_cast<uint32_t>(
-        std::max(static_cast<int32_t>(now - record.holdTime - match.sendTime), 0));
-    roundTrip_.Push(roundTrip, record.reserved);
+    const auto roundTrip = static_cast<int32_t>(now - record.holdTime - match.sendTime);
+    roundTrip_.Push(static_cast<uint32_t>(std::max(roundTrip, 0)), record.reserved);
     return true;
 }
 
@@ -18,8 +17,7 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t stream
                                       bool rising, tLog* log) {
     ++feedbackCount_;
     tLossStatCollector::Match match;
-    uint32_t roundTrip = 0;
-    const bool measured = MeasureRoundTrip(now, stream, record, match, roundTrip);
+    const bool measured = MeasureRoundTrip(now, stream, record, match);
 
     const bool bursts = record.burstShare != 0;
     if (bursts && !inEpisode_) ++episodes_;
@@ -42,14 +40,21 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
     if (record.flags & tArsFeedbackRecord::kFecRequest) {
         fecRequests_[streamId] = {record.fecData, record.fecParity};
     }
-    ++stream.feedbackCount;
     tLossStatCollector::Match match;
-    uint32_t roundTrip = 0;
-    const bool measured = MeasureRoundTrip(now, stream, record, match, roundTrip);
+    const bool measured = MeasureRoundTrip(now, stream, record, match);
+    // What was sent before the last change says nothing about the new rate.
+    const auto isNews = [&](uint32_t change) {
+        return static_cast<int32_t>(match.sendTime - change) >= 0;
+    };
+    // A queue takes a while to show.
+    constexpr uint32_t kShowsMs = 300;
+    if (!measured || isNews(stream.lastChange + kShowsMs)) ++stream.feedbackCount;
     if (measured) {
-        line_.Push({now, now - record.holdTime, roundTrip, match.sentBytes, record.lastSequence,
-                    record.lost});
+        const bool known = record.flags & tArsFeedbackRecord::kArrival;
+        line_.Push({now, match.sendTime, known ? record.arrival : now - record.holdTime,
+                    match.sentBytes, record.lastSequence, record.lost});
         if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
+        stream.late |= line_.IsLate();
     }
     if (lastLost_) {
         stream.roundTripPeriod =
@@ -57,9 +62,7 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
                      : 200;
         if (record.lost > *lastLost_) {
             if (stream.control) stream.control->RequestRefresh();
-            // What was sent before the last cut says nothing about the new rate.
-            if (measured && static_cast<int32_t>(match.sendTime - stream.lastCut) >= 0)
-                stream.lossCut = true;
+            if (measured && isNews(stream.lastCut)) stream.lossCut = true;
         }
     }
     lastLost_ = record.lost;

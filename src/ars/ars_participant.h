@@ -41,11 +41,6 @@ public:
     void OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
                          const tArsFeedbackRecord& record);
 
-    void OnVideoArrived(uint32_t arrival, uint32_t timestamp) {
-        line_.OnPacketReceived(arrival, timestamp);
-    }
-    const tLineMeter& GetLine() const { return line_; }
-
     bool HasProblem() const { return problem_; }
     void ClearProblems();
     uint32_t GetRecommendedRate() const { return rate_.GetReceivedRate(); }
@@ -63,7 +58,7 @@ public:
 
 private:
     bool MeasureRoundTrip(uint32_t now, const tArsStream& stream, const tArsFeedbackRecord& record,
-                          tLossStatCollector::Match& match, uint32_t& roundTrip);
+                          tLossStatCollector::Match& match);
 
     tRateAnalyzer rate_;
     tJitterAnalyzer jitter_;

@@ -22,24 +22,24 @@ protected:
 
 // One stream whose rate is adapted, with what its analyzers and the controller remember of it.
 struct tArsStream {
-    explicit tArsStream(uint32_t now) : lastCut(now) {}
+    explicit tArsStream(uint32_t now) : lastChange(now), lastCut(now) {}
 
     bool on = false;
     std::unique_ptr<tiArsProfile> profile;
     tiArsStreamControl* control = nullptr;
 
     uint32_t feedbackCount = 0;  // since the last change
-    uint32_t lastChange = 0;
+    uint32_t lastChange;
     uint32_t changePeriod = 2000;
 
     // Changes that the next step makes.
     bool lossCut = false;
+    bool late = false;                    // a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
     uint32_t lastCut;
     uint32_t roundTripPeriod = 200;
 
-    std::optional<tArsMode> saved;       // before a step up
-    std::optional<uint32_t> rateBefore;  // bit/s, while reports stay out
+    std::optional<tArsMode> saved;  // before a step up
 
     bool IsAdapted() const { return on && profile && control; }
 };

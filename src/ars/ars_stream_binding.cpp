@@ -85,10 +85,8 @@ void tArsStreamBinding::ResetAllParticipantStats() {
 }
 
 void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
-    if (const Participant* const participant = Find(packet.participantKey)) {
-        ars_.GetParticipant(participant->id)
-            ->OnVideoArrived(packet.arrivalTime, static_cast<uint32_t>(packet.mediaTimestamp));
-    }
+    if (const Participant* const participant = Find(packet.participantKey))
+        participant->received->NoteArrival(packet);
 }
 
 void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& packet) {

@@ -11,54 +11,43 @@ class tLineMeter {
 public:
     // About the newest packet that a report names.
     struct Sample {
-        uint32_t reported;   // ms, when the report came
-        uint32_t arrival;    // ms, by the sender's clock and late by the report's own way
-        uint32_t roundTrip;  // ms
+        uint32_t reported;  // ms, when the report came
+        uint32_t sent;      // ms
+        // By the receiver's clock: what queues up on the way back doesn't matter. Older receivers
+        // don't tell: then by ours, late by the report's own way.
+        uint32_t arrival;
         uint32_t sentBytes;  // all that was sent up to it; wraps
         uint16_t sequence;
         uint16_t lost;  // as the receiver counts
     };
 
-    void Push(Sample sample);
-    // A packet of the receiver's own stream has come. It travelled the way of the reports: what
-    // queues up there is no fault of ours.
-    void OnPacketReceived(uint32_t arrival, uint32_t timestamp);
+    void Push(const Sample& sample);
 
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full.
     std::optional<uint32_t> GetFittingRate();
-    // The way back fills up and fewer than so many reports came in the last half second: nobody
-    // knows what becomes of our packets.
-    bool IsBlind(uint32_t now, size_t reports) const;
+    // The newest packet had to wait: perhaps only by chance.
+    bool IsLate() const { return !samples_.IsEmpty() && samples_.Newest().queue >= GetLimit(); }
 
 private:
-    // What a way usually takes, in ms.
-    struct Usual {
-        void Follow(double now, uint32_t elapsed);
-        uint32_t GetQueue(double now) const;
-        uint32_t GetLimit() const;
-        double time = 0;
-        double spread = 20;
+    struct Entry : Sample {
+        double queue;  // ms
     };
 
+    void Follow(const Sample& sample, uint32_t elapsed);
+    uint32_t GetLimit() const;
     uint32_t GetSpan(size_t from) const {
         return samples_.Newest().arrival - samples_[from].arrival;
     }
-    uint32_t GetReturnQueue(uint32_t now) const;  // ms
     double GetLostShare(size_t from) const;
     uint32_t GetReceivedRate(size_t from) const;
     size_t FindHeavyLoss() const;
     size_t FindQueue() const;
 
-    tPacketHistory<Sample, 32> samples_;
-    Usual trip_;
-    uint32_t highestRate_ = 0;  // that came through the full line
-    uint32_t lineRate_ = 0;     // 0: it isn't full
-
-    // The way back, against its beginning.
-    bool received_ = false;
-    uint32_t lastArrival_ = 0;
-    uint32_t lastTimestamp_ = 0;
-    double return_ = 0;
-    Usual usualReturn_;
+    tPacketHistory<Entry, 32> samples_;
+    uint32_t trip_ = 0;  // the last one, in ms: the difference of two clocks
+    double extra_ = 0;   // how much longer it was than usual
+    uint32_t lastInTime_ = 0;
+    uint32_t change_ = 25;   // from one trip to the next, in the middle
+    uint32_t lineRate_ = 0;  // the lowest that came through the full line; 0: it isn't full
 };

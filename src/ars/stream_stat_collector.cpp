@@ -42,6 +42,7 @@ public:
     void Restart(uint32_t clockRate) {
         clockRate_ = clockRate;
         history_.Clear();
+        noted_.reset();
         jitter_ = trend_ = 0;
         arrivals_ = tArrivalAnalysis(clockRate);
         periods_ = tLossPeriodEstimator(clockRate);
@@ -74,14 +75,22 @@ public:
         return arrivals_.OnPacket(arrival, timestamp, packet.sequence);
     }
 
+    void NoteArrival(uint32_t now, uint16_t sequence) {
+        if (!noted_ || static_cast<int16_t>(sequence - noted_->sequence) > 0)
+            noted_ = Arrival{now, sequence};
+    }
+
     tArsFeedbackRecord BuildRecord(uint32_t now) {
         using Record = tArsFeedbackRecord;
         Record record;
-        record.flags =
-            Record::kPresent | Record::kLastSequence | Record::kHoldTime | Record::kLossFlags;
+        record.flags = Record::kPresent | Record::kLastSequence | Record::kHoldTime |
+                       Record::kLossFlags | Record::kArrival;
         record.payloadType = payloadType_;
-        record.lastSequence = history_.Newest().sequence;
-        record.holdTime = now - history_.Newest().arrival;
+        const Entry& newest = history_.Newest();
+        const Arrival last = noted_.value_or(Arrival{newest.arrival, newest.sequence});
+        record.lastSequence = last.sequence;
+        record.arrival = last.time;
+        record.holdTime = now - record.arrival;
         record.reserved = Record::kNone32;
         MeasureJitter(now, record);
         MeasureRate(now, record);
@@ -105,6 +114,10 @@ public:
     }
 
 private:
+    struct Arrival {
+        uint32_t time;
+        uint16_t sequence;
+    };
     struct Entry {
         uint32_t arrival;
         uint32_t timestamp;
@@ -170,6 +183,7 @@ private:
     const uint8_t payloadType_;
     uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
+    std::optional<Arrival> noted_;
     double jitter_ = 0;  // in the stream's clock
     double trend_ = 0;
     tArrivalAnalysis arrivals_;
@@ -187,18 +201,31 @@ void tStreamStatCollector::Clear() {
     for (const auto& stream : streams_) stream->Restart(stream->ClockRate());
 }
 
+tStreamStatCollector::Stream* tStreamStatCollector::Find(uint8_t payloadType) const {
+    const auto found = std::ranges::find(streams_, payloadType,
+                                         [](const auto& entry) { return entry->PayloadType(); });
+    return found == streams_.end() ? nullptr : found->get();
+}
+
+void tStreamStatCollector::NoteArrival(const RTP_Packet& packet) {
+    const tLockGuard guard(lock_);
+    Stream* const stream = Find(packet.payloadType);
+    if (!stream || stream->IsEmpty()) return;
+    heard_ = true;
+    stream->NoteArrival(packet.arrivalTime, packet.sequence);
+}
+
 void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet) {
     const tLockGuard guard(lock_);
-    auto stream = std::ranges::find(streams_, packet.payloadType,
-                                    [](const auto& entry) { return entry->PayloadType(); });
-    if (stream == streams_.end()) {
-        stream = streams_.insert(stream,
-                                 std::make_unique<Stream>(packet.payloadType, clockRate, params_));
-    } else if ((*stream)->ClockRate() != clockRate) {
-        (*stream)->Restart(clockRate);
+    Stream* stream = Find(packet.payloadType);
+    if (!stream) {
+        streams_.push_back(std::make_unique<Stream>(packet.payloadType, clockRate, params_));
+        stream = streams_.back().get();
+    } else if (stream->ClockRate() != clockRate) {
+        stream->Restart(clockRate);
     }
     heard_ = true;
-    reportReady_ |= (*stream)->PushPacket(now, packet);
+    reportReady_ |= stream->PushPacket(now, packet);
     if (now - lastMaintenance_ >= maintenancePeriod_) ForgetSilentStreams(now);
 }
 

@@ -25,6 +25,8 @@ public:
 
     void Clear();
     void PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet);
+    // A packet that will be pushed later, perhaps after it waited for others: reports name it now.
+    void NoteArrival(const RTP_Packet& packet);
     // Whether there has been news for the sender since the last call.
     bool TakeReportReady();
     // One record for each payload type that is heard; returns their number. None when nothing has
@@ -36,6 +38,8 @@ public:
 private:
     class Stream;
     void ForgetSilentStreams(uint32_t now);
+
+    Stream* Find(uint8_t payloadType) const;
 
     mutable tLock lock_{LockRank::ArsCollector, "ARS receive collector"};
     std::vector<std::unique_ptr<Stream>> streams_;  // by payload type; the silent ones are empty

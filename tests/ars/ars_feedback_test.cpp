@@ -14,7 +14,7 @@ using Bytes = std::vector<uint8_t>;
 constexpr tArsFeedbackRecord kRecord = [] {
     tArsFeedbackRecord record;
     record.source = 0x11223344;
-    record.flags = 0x0E7F;
+    record.flags = 0x2E7F;
     record.payloadType = 120;
     record.lastSequence = 1000;
     record.holdTime = 37;
@@ -23,12 +23,14 @@ constexpr tArsFeedbackRecord kRecord = [] {
     record.delayTrend = -5;
     record.lost = 2;
     record.duplicates = 1;
+    record.arrival = 0x01020304;
     return record;
 }();
 
-const Bytes kReport = {0x04, 0x01, 0x00, 0x11, 0x22, 0x33, 0x44, 0x0e, 0x7f, 0x78, 0x03, 0xe8, 0x00,
-                       0x00, 0x00, 0x25, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x85, 0x98, 0x00, 0x04,
-                       0xff, 0xfb, 0x00, 0x00, 0x00, 0x02, 0x00, 0x01, 0x00, 0x00, 0x00, 0x00};
+const Bytes kReport = {0x04, 0x01, 0x00, 0x11, 0x22, 0x33, 0x44, 0x2e, 0x7f, 0x78, 0x03,
+                       0xe8, 0x00, 0x00, 0x00, 0x25, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00,
+                       0x85, 0x98, 0x00, 0x04, 0xff, 0xfb, 0x00, 0x00, 0x00, 0x02, 0x00,
+                       0x01, 0x00, 0x00, 0x00, 0x00, 0x01, 0x02, 0x03, 0x04};
 
 Bytes Pack(size_t count) {
     Bytes report(kMaxArsReport);
@@ -57,12 +59,12 @@ TEST(ArsFeedback, TravelsInAFixedForm) {
 
 TEST(ArsFeedback, EndsWhereThePacketIsFull) {
     const Bytes report = Pack(40);
-    EXPECT_EQ(report.size(), 2u + 38 * 36);
-    EXPECT_EQ(Parse(report), std::vector(38, kRecord));
+    EXPECT_EQ(report.size(), 2u + 34 * 40);
+    EXPECT_EQ(Parse(report), std::vector(34, kRecord));
 }
 
 TEST(ArsFeedback, IsReadBehindThePaddingOfRtcp) {
-    for (const size_t count : {1, 2, 3, 20, 38}) {
+    for (const size_t count : {1, 2, 3, 20, 34}) {
         Bytes report = Pack(count);
         report.resize((report.size() + 3) / 4 * 4);
         EXPECT_EQ(Parse(report), std::vector(count, kRecord)) << count;
@@ -92,6 +94,8 @@ TEST(ArsFeedback, OfAnotherVersionIsReadWhereItIsSound) {
         EXPECT_EQ(Parse(Empty(c.version, c.count, c.recordSize)).size(), c.records)
             << int{c.version} << " with " << c.recordSize;
     }
+    // One that older programs make doesn't tell when the packet came.
+    EXPECT_EQ(Parse(Empty(4, 1, 36))[0].flags & tArsFeedbackRecord::kArrival, 0);
     Bytes unordered = Empty(2, 2, 28);
     unordered[30] = 0;
     EXPECT_TRUE(Parse(unordered).empty());

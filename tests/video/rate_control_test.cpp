@@ -218,7 +218,7 @@ INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
                          testing::Values(Bottleneck{200, false, 95, 4500},
                                          Bottleneck{1000, false, 97, 4500},
                                          Bottleneck{3000, false, 98, 4500},
-                                         Bottleneck{1000, true, 95, 1900}));
+                                         Bottleneck{1000, true, 95, 2800}));
 
 // The sound of the call takes the same line.
 TEST_F(AdaptedCall, LeavesASteadyLineFreeForOthers) {
@@ -277,6 +277,29 @@ TEST_F(AdaptedCall, HoldsNothingBackThatTheClientChoseMeanwhile) {
     EXPECT_LE(uint8_t(camera_.number - far_.shown.back()), 8) << "pictures are on their way";
 }
 
+TEST_F(AdaptedCall, GrowsUsedToALongerWay) {
+    near_.StartAt(500'000);
+    Run(10);
+    there_.delayMs = back_.delayMs = 300;
+    Run(35);
+    EXPECT_GE(near_.Rate(), 500'000u);
+}
+
+TEST_F(AdaptedCall, IsSoonAsGoodAsBeforeAnOutage) {
+    there_.capacity = 2'000'000;
+    near_.StartAt(800'000);
+    for (const uint32_t outageMs : {20, 700}) {
+        Run(20);
+        const uint32_t before = near_.Rate();
+        there_.loss = 1;
+        RunMs(outageMs);
+        there_.loss = 0;
+        Run(20);
+        std::printf("%u bit/s, 20 s after the outage %u\n", before, near_.Rate());
+        EXPECT_GE(near_.Rate(), before / 10 * 9);
+    }
+}
+
 struct Disturbance {
     double loss;
     uint32_t jitterMs;
@@ -289,10 +312,11 @@ TEST_P(Disturbed, IsNoReasonToSendLess) {
     Run(1);
     there_.loss = back_.loss = GetParam().loss;
     there_.jitterMs = back_.jitterMs = GetParam().jitterMs;
-    Run(40);
-    std::printf("%.1f %% of the pictures, freeze %u ms, %u bit/s\n", Shown(), freeze_,
-                near_.Rate());
-    EXPECT_GE(near_.Rate(), 500'000u);
+    Run(20);
+    uint32_t rate = 0;
+    for (int i = 0; i < 20; ++i, rate += near_.Rate() / 20) Run(1);
+    std::printf("%.1f %% of the pictures, freeze %u ms, %u bit/s\n", Shown(), freeze_, rate);
+    EXPECT_GE(rate, 500'000u);
     EXPECT_GE(Shown(), 98);
 }
 
