@@ -4,15 +4,15 @@
 
 namespace {
 
-constexpr float kDrift = 0.001f;       // what the expected arrival gives way for each late packet
-constexpr double kFallPerMs = 0.0005;  // of media time
+constexpr float kDrift = 0.001f;  // what the expected arrival gives way for each late packet
 
-// What the margin grows by, as a share of it, for a packet that needed so much of it.
-float Growth(double needed, double mediaMs) {
-    if (needed > 1.0) return 0.03f;
-    if (needed > 0.8) return 0.015625f;
-    if (needed > 0.5) return 0;
-    return -static_cast<float>(std::clamp(mediaMs * kFallPerMs, 0.0, 0.9));
+// The next margin, for a packet that needed so much of this one.
+double NextMargin(double margin, double needed, double mediaMs) {
+    constexpr double kLongestRise = 150;  // more is a line that is too full: pictures go on
+    constexpr double kFallPerMs = 0.0003;
+    if (needed > margin) return std::min(needed, std::max(margin * 1.03, kLongestRise));
+    if (needed > 0.8 * margin) return margin;
+    return margin * (1 - std::clamp(mediaMs * kFallPerMs, 0.0, 0.9));
 }
 
 }  // namespace
@@ -36,9 +36,7 @@ tPlayoutMargin::Plan tPlayoutMargin::MakePlan(uint32_t timestamp, uint32_t arriv
                                               float least) const {
     const double mediaMs = static_cast<int32_t>(timestamp - timestamp_) / 90.0;
     const double late = Lateness(timestamp, arrival);
-    const float growth = Growth(late / margin_, mediaMs);
-
-    const float margin = std::max((1 + growth) * margin_, least);
+    const float margin = std::max(static_cast<float>(NextMargin(margin_, late, mediaMs)), least);
     const float drift = kDrift * margin_;
     const auto delay = static_cast<float>(margin - late);
     return {.delay = delay,

@@ -16,8 +16,9 @@ struct tLine {
     uint32_t delay = 20;
     uint32_t jitter = 0;  // up to so much more, each packet on its own
     double loss = 0;
-    uint32_t burst = 0;                 // packets lost in a row, once a second
-    uint32_t outageAt = 0, outage = 0;  // ms since the start
+    uint32_t burst = 0;                  // packets lost in a row, once a second
+    uint32_t outageAt = 0, outage = 0;   // ms since the start
+    uint32_t pauseEvery = 0, pause = 0;  // ms in which it stands still
 };
 
 // A sender of 25 pictures a second and 300 kbit/s, the line, and the receiving side of a channel,
@@ -52,11 +53,9 @@ public:
 
     double Undamaged() const { return 100.0 * shown_ / std::max(pictures_, 1u); }
     uint32_t LongestFreeze() const { return longestFreeze_; }
-    uint32_t TypicalDelay() const {  // camera to screen
-        std::vector<uint32_t> sorted = delays_;
-        std::ranges::sort(sorted);
-        return sorted.empty() ? 0 : sorted[sorted.size() / 2];
-    }
+    uint32_t TypicalDelay() const { return DelayOf(50); }  // camera to screen
+    // By how much most pictures differ in their delay.
+    uint32_t Unevenness() const { return DelayOf(95) - DelayOf(5); }
     tParticipantSink& Participant() { return *participant_; }
 
 private:
@@ -69,6 +68,12 @@ private:
         RTP_Packet packet;
         std::vector<uint8_t> payload;
     };
+
+    uint32_t DelayOf(size_t percent) const {
+        std::vector<uint32_t> sorted = delays_;
+        std::ranges::sort(sorted);
+        return sorted.empty() ? 0 : sorted[sorted.size() * percent / 100];
+    }
 
     bool Loses() {
         if (now_ - line_.outageAt < line_.outage) return true;
@@ -83,7 +88,12 @@ private:
     void Transmit(std::function<void()> arrive) {
         if (Loses()) return;
         const uint32_t jitter = std::uniform_int_distribution<uint32_t>(0, line_.jitter)(random_);
-        events_.emplace(now_ + line_.delay + jitter, std::move(arrive));
+        uint32_t arrival = now_ + line_.delay + jitter;
+        if (const uint32_t phase = line_.pauseEvery ? arrival % line_.pauseEvery : line_.pause;
+            phase < line_.pause) {
+            arrival += line_.pause - phase;
+        }
+        events_.emplace(arrival, std::move(arrive));
     }
 
     void SendPicture() {

@@ -14,6 +14,7 @@ struct Case {
     uint32_t delay;
     tFecScheme parity = {};
     uint32_t rtxJBDelay = 500;
+    uint32_t unevenness = 250;  // of the delay, in ms and at most
 };
 
 class VideoCall : public testing::TestWithParam<Case> {};
@@ -33,6 +34,7 @@ TEST_P(VideoCall, ComesThroughTheLine) {
         undamaged += call.Undamaged() / kCalls;
         EXPECT_LE(call.LongestFreeze(), expected.freeze) << seed;
         EXPECT_LE(call.TypicalDelay(), expected.delay) << seed;
+        EXPECT_LE(call.Unevenness(), expected.unevenness) << seed;
     }
     EXPECT_GE(undamaged, expected.undamaged);
 }
@@ -44,6 +46,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"Loss10", {.loss = 0.1}, 99, 320, 210}, Case{"Bursts", {.burst = 5}, 99.9, 160, 65},
         Case{"Jitter", {.jitter = 80}, 99.8, 60, 105},
         Case{"JitterNothingResent", {.jitter = 80}, 99.8, 100, 105, {}, 0},
+        Case{"Pauses", {.pauseEvery = 480, .pause = 150}, 99.5, 150, 160, {}, 500, 30},
         Case{"Outage", {.outageAt = 20'000, .outage = 2000}, 96, 2350, 65},
         Case{"ShortOutage", {.outageAt = 20'000, .outage = 700}, 99.9, 800, 65},
         Case{"LongWayResent", {.delay = 100, .loss = 0.05}, 99, 300, 400},
