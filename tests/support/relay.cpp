@@ -35,8 +35,9 @@ uint32_t RtpTime(const std::vector<uint8_t>& rtp) {
 
 }  // namespace
 
-Relay::Relay() {
+Relay::Relay(uint32_t ends) : ends_(ends) {
     for (End& end : ends_) {
+        end.out.resize(ends);
         BindPair(&end.sockets[kSound]);
         BindPair(&end.sockets[kPictures]);
     }
@@ -56,30 +57,37 @@ uint16_t Relay::PortFor(uint32_t end, Medium medium) const {
 
 void Relay::Step(uint32_t now) {
     for (uint32_t i = 0; i < ends_.size(); ++i) {
-        Receive(ends_[i], now);
-        const End& other = ends_[1 - i];
-        ends_[i].out.Deliver(now, [&](const Datagram& datagram) {
-            const tSockAddr& to = other.addresses[datagram.port];
-            if (GetPort(to) != 0) SendTo(other.sockets[datagram.port], datagram.bytes, to);
-        });
+        Receive(i, now);
+        for (const End& other : ends_) {
+            Way& way = ends_[i].out[size_t(&other - ends_.data())];
+            way.Deliver(now, [&](const Datagram& datagram) {
+                const tSockAddr& to = other.addresses[datagram.port];
+                if (GetPort(to) != 0) SendTo(other.sockets[datagram.port], datagram.bytes, to);
+            });
+        }
     }
 }
 
-void Relay::Receive(End& end, uint32_t now) {
+void Relay::Receive(uint32_t from, uint32_t now) {
+    End& end = ends_[from];
     std::array<uint8_t, 8192> buffer;
     size_t length = 0;
-    tSockAddr from;
+    tSockAddr sender;
     for (uint32_t port = 0; port < end.sockets.size(); ++port) {
-        while (ReceiveFrom(end.sockets[port], buffer, length, from) == ReceiveResult::Datagram) {
+        while (ReceiveFrom(end.sockets[port], buffer, length, sender) == ReceiveResult::Datagram) {
             Datagram datagram{port, {buffer.begin(), buffer.begin() + ptrdiff_t(length)}};
-            end.addresses[port] = from;
+            end.addresses[port] = sender;
             if (port % 2 == 0 && GetPort(end.addresses[port + 1]) == 0) {
-                end.addresses[port + 1] = from;
-                SetPort(end.addresses[port + 1], GetPort(from) + 1);
+                end.addresses[port + 1] = sender;
+                SetPort(end.addresses[port + 1], GetPort(sender) + 1);
             }
-            if (port == kPictures && length >= 12 && IsOfPicture(datagram.bytes))
+            if (port == kPictures && length >= 12 && IsOfPicture(datagram.bytes)) {
                 end.pictures.emplace(RtpTime(datagram.bytes), now);
-            end.out.Send(std::move(datagram), length, now);
+                end.pictureBytes += length;
+            }
+            for (uint32_t to = 0; to < ends_.size(); ++to) {
+                if (to != from) end.out[to].Send(datagram, length, now);
+            }
         }
     }
 }

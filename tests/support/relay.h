@@ -8,9 +8,9 @@
 #include "platform/socket.h"
 #include "support/line.h"
 
-// Stands between the two ends of a call on this machine: each end sends to ports of the relay, and
-// its packets come out of the other end's over a line. Where the ends listen it learns from what
-// they send.
+// Stands between the ends of a call on this machine: each end sends to ports of the relay, and its
+// packets come out of every other end's over a line. Where the ends listen it learns from what they
+// send.
 class Relay {
 public:
     struct Datagram {
@@ -20,29 +20,32 @@ public:
     using Way = Line<Datagram>;
     enum Medium { kSound = 0, kPictures = 2 };  // places of RTP ports; RTCP has the next
 
-    Relay();
+    explicit Relay(uint32_t ends = 2);
     ~Relay();
     Relay(const Relay&) = delete;
     Relay& operator=(const Relay&) = delete;
 
     uint16_t PortFor(uint32_t end, Medium medium) const;
-    Way& From(uint32_t end) { return ends_[end].out; }
+    Way& Between(uint32_t from, uint32_t to) { return ends_[from].out[to]; }
+    Way& From(uint32_t end) { return Between(end, 1 - end); }  // of two
     void Step(uint32_t now);
 
     // When the pictures of an end came by, by their RTP time.
     const std::map<uint32_t, uint32_t>& PicturesFrom(uint32_t end) const {
         return ends_[end].pictures;
     }
+    uint64_t PictureBytesFrom(uint32_t end) const { return ends_[end].pictureBytes; }
 
 private:
     struct End {
         std::array<tSocket, 4> sockets{kNoSocket, kNoSocket, kNoSocket, kNoSocket};
         std::array<tSockAddr, 4> addresses;
-        Way out;
+        std::vector<Way> out;  // to each end; the one to itself is idle
         std::map<uint32_t, uint32_t> pictures;
+        uint64_t pictureBytes = 0;
     };
 
-    void Receive(End& end, uint32_t now);
+    void Receive(uint32_t from, uint32_t now);
 
-    std::array<End, 2> ends_;
+    std::vector<End> ends_;
 };
