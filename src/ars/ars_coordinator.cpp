@@ -18,7 +18,7 @@ std::unique_ptr<tiArsProfile> CreateAudioProfile(uint32_t profile) {
 }
 
 // The camera's best rate up to 30 pictures a second, else the next one above.
-float ChooseCaptureRate(tiArsChannel& channel) {
+float BestCaptureRate(tiArsChannel& channel) {
     std::array<float, 64> rates;
     const uint32_t count = channel.GetCaptureRates(rates);
     float below = 0, above = 0;
@@ -110,8 +110,15 @@ void tArsCoordinator::CountVideo(tArsStreamBinding& binding, bool on) {
     if (!on) {
         --videoStreamsOn_;
     } else if (++videoStreamsOn_ == 1 && channel) {
-        channel->SetCaptureRate(ChooseCaptureRate(*channel));
+        channel->SetCaptureRate(BestCaptureRate(*channel));
     }
+}
+
+void tArsCoordinator::ChooseCaptureRate(uint32_t stream) {
+    tArsStreamBinding* const binding = Find(stream);
+    if (!binding || !binding->IsVideo() || !binding->IsOn()) return;
+    if (const auto channel = binding->FindChannel())
+        channel->SetCaptureRate(BestCaptureRate(*channel));
 }
 
 bool tArsCoordinator::SetRateRange(uint32_t now, uint32_t stream, uint32_t upper, uint32_t lower) {

@@ -28,6 +28,7 @@ public:
     bool SetRate(uint32_t now, uint32_t stream, uint32_t rate);
     bool SetFrameRateRange(uint32_t now, uint32_t stream, float lowest, float highest);
     bool SetAnalysisEnabled(uint32_t stream, bool on);  // video gets the FEC that receivers want
+    void ChooseCaptureRate(uint32_t stream);  // anew, for another camera
     bool IsVideoOn() const { return videoStreamsOn_ != 0; }  // of any stream; no lock needed
     bool SetActive(uint32_t stream, bool on);                // whether reports are sent
     bool GetCollectorParams(uint32_t stream, tArsCollectorParams& params);

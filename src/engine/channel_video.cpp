@@ -148,9 +148,7 @@ uint32_t tChannelVideo::SetMute(bool mute) {
         StopSending();
         return ZEL_OK;
     }
-    const uint32_t result = StartSending();
-    if (result == ZEL_OK) ForgetLosses();
-    return result;
+    return SendAgain();
 }
 
 uint32_t tChannelVideo::SetHold(bool hold) {
@@ -159,10 +157,14 @@ uint32_t tChannelVideo::SetHold(bool hold) {
         return ZEL_OK;
     }
     decoder_->ResetParticipants();
-    if (channel_.IsMuted()) return ZEL_OK;
-    const uint32_t result = StartSending();
-    if (result == ZEL_OK) ForgetLosses();
-    return result;
+    return channel_.IsMuted() ? uint32_t{ZEL_OK} : SendAgain();
+}
+
+uint32_t tChannelVideo::SendAgain() {
+    if (const uint32_t result = StartSending()) return result;
+    ForgetLosses();
+    ApplyCaptureRate();
+    return ZEL_OK;
 }
 
 void tChannelVideo::RaiseWantedSize(tZelSize& size) {

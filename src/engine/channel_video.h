@@ -49,6 +49,7 @@ public:
     // The camera's side.
     void RaiseWantedSize(tZelSize& size);  // to what this channel was told to send
     void OnVideoSourceChanged(const tZelSize& size);
+    void OnCameraOpened();
 
     // tChannelPart
     uint32_t Open() override;
@@ -104,6 +105,7 @@ private:
     // What the channel wants of the camera's pictures per second. Without its lock.
     void ApplyCaptureRate();
     uint32_t StartSending();  // unless there is nobody to send to
+    uint32_t SendAgain();     // after a pause that this end made
     void StopSending();
     void ForgetLosses();  // of a pause that this end made
 

@@ -87,6 +87,15 @@ uint32_t tChannelVideo::GetCaptureRates(std::span<float> rates) {
     return static_cast<uint32_t>(count);
 }
 
+void tChannelVideo::OnCameraOpened() {
+    captureRates_ = engine_.GetVideo().GetCaptureRates();
+    {
+        const tLockGuard session(session_.GetLock());
+        engine_.GetArs().ChooseCaptureRate(handle_);
+    }
+    ApplyCaptureRate();
+}
+
 void tChannelVideo::ApplyCaptureRate() {
     tEngineVideo& video = engine_.GetVideo();
     const uint32_t owner = exclusive_ && channel_.IsStarted() ? handle_ : 0;

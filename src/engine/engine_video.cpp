@@ -138,7 +138,10 @@ uint32_t tEngineVideo::OpenDevice(const char* name) {
         UpdateCaptureSizes();
         return IsStarted() ? capture.Start() : uint32_t{ZEL_OK};
     });
-    return result == ZEL_OK ? ApplyCaptureFormat() : result;
+    if (result != ZEL_OK) return result;
+    const uint32_t applied = ApplyCaptureFormat();
+    engine_.NotifyCameraOpened();
+    return applied;
 }
 
 uint32_t tEngineVideo::SetInputCallback(const char* name, tZelInputCallback callback,

@@ -155,6 +155,12 @@ void tMediaEngine::NotifyVideoSourceChanged(const tZelSize& size) {
     }
 }
 
+void tMediaEngine::NotifyCameraOpened() {
+    for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) {
+        if (c->Video()) c->Video()->OnCameraOpened();
+    }
+}
+
 void tMediaEngine::NotifyRenders() {
     for (auto r = objects_.Next<tVideoRenderObject>(0); r;
          r = objects_.Next<tVideoRenderObject>(r->GetId())) {

@@ -54,6 +54,7 @@ public:
     // What the channels want of the camera, and what it gives them.
     tZelSize GetRequiredVideoSize();  // 0: no channel wants one
     void NotifyVideoSourceChanged(const tZelSize& size);
+    void NotifyCameraOpened();
 
     // The participants of a video channel have changed. Any thread, under any lock but leaves.
     void NotifyRenders();

@@ -685,6 +685,28 @@ TEST_F(Cameras, ObeyOneChannelAtATime) {
     EXPECT_EQ(ZelVideoSetCaptureFrameSize(&size), 0u);
 }
 
+TEST_F(Cameras, AreAsFastWhenTheyAreOpenedDuringACall) {
+    const auto rate = [] {
+        float present = 0;
+        EXPECT_EQ(ZelVideoGetCaptureFrameRate(&present), 0u);
+        return present;
+    };
+    for (const bool exclusive : {true, false}) {
+        ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
+        const Leg a, b;
+        tZelVideoArs rates{};
+        ASSERT_EQ(ZelVideoGetArsParams(a.channel, &rates), 0u);
+        rates.enable = !exclusive;
+        ASSERT_EQ(ZelVideoSetArsParams(a.channel, &rates), 0u);
+        tZelVideoStart start = a.StartRecord(b);
+        start.exclusive = exclusive;
+        ASSERT_EQ(ZelVideoStartChannel(a.channel, &start), 0u);
+        EXPECT_GE(rate(), 25);
+        ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
+        EXPECT_GE(rate(), 25);
+    }
+}
+
 TEST_F(Cameras, MayBeUnpluggedInACall) {
     Notifications notifications;
     PlugIn("Cam2");
