@@ -146,6 +146,14 @@ bool tArsCoordinator::SetFrameRateRange(uint32_t now, uint32_t stream, float low
     return true;
 }
 
+bool tArsCoordinator::SetGoodPoint(uint32_t now, uint32_t stream, uint32_t rate, float frameRate) {
+    tArsStreamBinding* const binding = Find(stream);
+    if (!binding || !binding->IsVideo()) return false;
+    binding->VideoProfile()->SetGoodPoint({frameRate > 0 ? rate : 0, frameRate});
+    binding->Manager().Reevaluate(now);
+    return true;
+}
+
 bool tArsCoordinator::SetAnalysisEnabled(uint32_t stream, bool on) {
     tArsStreamBinding* const binding = Find(stream);
     if (binding) binding->Manager().SetAnalysisEnabled(on);

@@ -27,8 +27,10 @@ public:
     bool SetRateRange(uint32_t now, uint32_t stream, uint32_t upper, uint32_t lower);
     bool SetRate(uint32_t now, uint32_t stream, uint32_t rate);
     bool SetFrameRateRange(uint32_t now, uint32_t stream, float lowest, float highest);
+    // Pictures that the client knows to be good so often at this rate. 0: he didn't say.
+    bool SetGoodPoint(uint32_t now, uint32_t stream, uint32_t rate, float frameRate);
     bool SetAnalysisEnabled(uint32_t stream, bool on);  // video gets the FEC that receivers want
-    void ChooseCaptureRate(uint32_t stream);  // anew, for another camera
+    void ChooseCaptureRate(uint32_t stream);            // anew, for another camera
     bool IsVideoOn() const { return videoStreamsOn_ != 0; }  // of any stream; no lock needed
     bool SetActive(uint32_t stream, bool on);                // whether reports are sent
     bool GetCollectorParams(uint32_t stream, tArsCollectorParams& params);

@@ -9,14 +9,14 @@ tArsStreamProfile::tArsStreamProfile(tPictureSizeCheck takesSize)
     : range_(CT_VIDEO_H264, std::move(takesSize)) {}
 
 void tArsStreamProfile::SetRateRange(uint32_t minimum, uint32_t maximum) {
-    tVideoModeRange::Limits limits = range_.GetLimits();
+    tVideoModeRange::Limits limits = range_.GetAskedLimits();
     limits.minimumRate = minimum;
     limits.maximumRate = maximum;
     range_.SetLimits(limits);
 }
 
 void tArsStreamProfile::SetFrameRateRange(float minimum, float maximum) {
-    tVideoModeRange::Limits limits = range_.GetLimits();
+    tVideoModeRange::Limits limits = range_.GetAskedLimits();
     limits.minimumFrameRate = minimum;
     limits.maximumFrameRate = maximum;
     range_.SetLimits(limits);

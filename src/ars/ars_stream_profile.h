@@ -9,6 +9,7 @@ public:
     explicit tArsStreamProfile(tPictureSizeCheck takesSize);
 
     void SetFrameRateRange(float minimum, float maximum);
+    void SetGoodPoint(const tVideoModeRange::GoodPoint& point) { range_.SetGoodPoint(point); }
     bool SetImageSize(uint32_t width, uint32_t height) {
         return range_.SetImageSize(width, height);
     }

@@ -3,32 +3,36 @@
 #include <algorithm>
 
 tVideoModeRange::tVideoModeRange(uint32_t codecType, tPictureSizeCheck takesSize)
-    : table_(codecType, std::move(takesSize)), limits_(TableLimits()) {}
-
-tVideoModeRange::Limits tVideoModeRange::TableLimits() const {
-    const auto modes = table_.GetModes();
-    if (modes.empty()) return {};
-    return {modes.front().bitrate, modes.back().bitrate, modes.front().frameRate,
-            modes.back().frameRate};
+    : table_(codecType, std::move(takesSize)) {
+    FitLimits();
 }
 
-void tVideoModeRange::SetLimits(Limits limits) {
-    const Limits table = TableLimits();
+void tVideoModeRange::SetLimits(const Limits& limits) {
+    asked_ = limits;
+    FitLimits();
+}
+
+void tVideoModeRange::FitLimits() {
+    const auto modes = table_.GetModes();
+    if (modes.empty()) return;
     const auto fit = [](auto value, auto low, auto high) {
         return value > low ? std::min(value, high) : low;  // also when it is no number
     };
-    const auto rates = std::minmax({fit(limits.minimumRate, table.minimumRate, table.maximumRate),
-                                    fit(limits.maximumRate, table.minimumRate, table.maximumRate)});
+    const auto fitRate = [&](uint32_t rate) {
+        return fit(rate, modes.front().bitrate, modes.back().bitrate);
+    };
+    const auto fitFrameRate = [&](float rate) {
+        return fit(rate, modes.front().frameRate, modes.back().frameRate);
+    };
+    const auto rates = std::minmax({fitRate(asked_.minimumRate), fitRate(asked_.maximumRate)});
     const auto frameRates =
-        std::minmax({fit(limits.minimumFrameRate, table.minimumFrameRate, table.maximumFrameRate),
-                     fit(limits.maximumFrameRate, table.minimumFrameRate, table.maximumFrameRate)});
+        std::minmax({fitFrameRate(asked_.minimumFrameRate), fitFrameRate(asked_.maximumFrameRate)});
     limits_ = {rates.first, rates.second, frameRates.first, frameRates.second};
-    fixed_ = true;
 }
 
 bool tVideoModeRange::SetImageSize(uint32_t width, uint32_t height) {
     if (!table_.SetImageSize(width, height)) return false;
-    if (!fixed_) limits_ = TableLimits();
+    FitLimits();
     return true;
 }
 
@@ -69,6 +73,21 @@ uint32_t tVideoModeRange::FindNextModeDown(uint32_t bitrate) const {
     return index > GetMinModeIndex() ? index - 1 : index;
 }
 
+float tVideoModeRange::LadderFrameRate(const tVideoMode& entry) const {
+    return std::clamp(entry.frameRate, limits_.minimumFrameRate, limits_.maximumFrameRate);
+}
+
+float tVideoModeRange::GoodFrameRate(const tVideoMode& entry) const {
+    if (good_.rate == 0) return 0;
+    const float most = std::min(good_.frameRate, limits_.maximumFrameRate);
+    const tVideoMode& lowest = table_.GetModes()[GetMinModeIndex()];
+    if (entry.bitrate >= good_.rate || good_.rate <= lowest.bitrate) return most;
+    const float least = LadderFrameRate(lowest);
+    const float share = (static_cast<float>(entry.bitrate) - static_cast<float>(lowest.bitrate)) /
+                        static_cast<float>(good_.rate - lowest.bitrate);
+    return least + (most - least) * share;
+}
+
 bool tVideoModeRange::GetModeInfo(uint32_t index, tArsVideoMode& mode) const {
     if (index >= table_.GetModes().size()) return false;
     const tVideoMode& entry = table_.GetModes()[index];
@@ -76,8 +95,7 @@ bool tVideoModeRange::GetModeInfo(uint32_t index, tArsVideoMode& mode) const {
     mode.bitrate = entry.bitrate;
     mode.frameGroup = entry.frameGroup;
     mode.probe = 0;
-    mode.frameRate =
-        std::clamp(entry.frameRate, limits_.minimumFrameRate, limits_.maximumFrameRate);
+    mode.frameRate = std::max(LadderFrameRate(entry), GoodFrameRate(entry));
     const bool tooSlow = entry.frameRate < limits_.minimumFrameRate;
     mode.areaScale = tooSlow && scaling_ ? entry.areaScale : 1.0f;
     return true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 
 #include "ars/ars_interface.h"
 #include "ars/video_mode_table.h"
@@ -10,16 +11,24 @@
 class tVideoModeRange {
 public:
     struct Limits {
-        uint32_t minimumRate = 0, maximumRate = 0;  // bit/s
-        float minimumFrameRate = 0, maximumFrameRate = 0;
+        uint32_t minimumRate = 0, maximumRate = std::numeric_limits<uint32_t>::max();  // bit/s
+        float minimumFrameRate = 0, maximumFrameRate = std::numeric_limits<float>::max();
+    };
+    // Pictures that are known to be good so often at this rate.
+    struct GoodPoint {
+        uint32_t rate = 0;  // bit/s; 0: none is known
+        float frameRate = 0;
     };
 
     tVideoModeRange(uint32_t codecType, tPictureSizeCheck takesSize);
 
     const tVideoModeTable& GetTable() const { return table_; }
+    // As they were asked for, and for the present size: in order and within what the table has.
+    const Limits& GetAskedLimits() const { return asked_; }
     const Limits& GetLimits() const { return limits_; }
-    // Kept within what the table has, in order, and from then on through all picture sizes.
-    void SetLimits(Limits limits);
+    void SetLimits(const Limits& limits);
+    // At this rate and above pictures come at least so often, below it ever more slowly.
+    void SetGoodPoint(const GoodPoint& point) { good_ = point; }
     bool SetImageSize(uint32_t width, uint32_t height);
 
     // Whether modes that are too slow get a smaller picture. True when that is a change.
@@ -34,10 +43,13 @@ public:
 
 private:
     uint32_t SearchDown(uint32_t from, uint32_t to, uint32_t bitrate) const;
-    Limits TableLimits() const;
+    void FitLimits();
+    float LadderFrameRate(const tVideoMode& entry) const;
+    float GoodFrameRate(const tVideoMode& entry) const;
 
     tVideoModeTable table_;
-    Limits limits_;
-    bool fixed_ = false;
+    Limits asked_;
+    Limits limits_{0, 0, 0, 0};
+    GoodPoint good_;
     bool scaling_ = false;
 };

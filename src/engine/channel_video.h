@@ -139,8 +139,9 @@ private:
     bool exclusive_ = false;
     uint32_t retransmitDelay_ = 0;
 
-    bool sending_ = false;   // the camera runs for this channel
-    tZelSize configured_{};  // 0: the camera's
+    bool sending_ = false;       // the camera runs for this channel
+    tZelSize configured_{};      // 0: the camera's
+    float chosenFrameRate_ = 0;  // the client's; 0: none
     tZelDecodeSettings decodeSettings_{};
     std::atomic<uint32_t> syncChannel_{0};
     // Rate control asks for these below the session's lock, where nobody may wait for a camera.

@@ -63,6 +63,7 @@ uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
         log_.Print(kLogErrors, "Can't set encoder params");
         return ZEL_FAILED;
     }
+    if (!ars_.enable && encoder.frame_rate > 0) chosenFrameRate_ = encoder.frame_rate;
     if (ars_.enable) {
         const tLockGuard session(session_.GetLock());
         const uint32_t now = Clock::System().TickMs();

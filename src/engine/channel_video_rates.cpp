@@ -28,6 +28,7 @@ void tChannelVideo::TellRateRanges(uint32_t now) {
     tArsCoordinator& ars = engine_.GetArs();
     ars.SetFrameRateRange(now, handle_, ars_.minimum_frame_rate, ars_.maximum_frame_rate);
     ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
+    ars.SetGoodPoint(now, handle_, ars_.start_rate, chosenFrameRate_);
 }
 
 uint32_t tChannelVideo::GetARSParams(tZelVideoArs& params) {

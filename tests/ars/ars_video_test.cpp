@@ -30,6 +30,31 @@ TEST(VideoModeRange, FindsModesForABitRateWithinItsLimits) {
     EXPECT_EQ(range.FindModeForBitrate(50000), 20u);
 }
 
+TEST(VideoModeRange, KeepsTheLimitsThatWereAskedForThroughAllSizes) {
+    tVideoModeRange range(CT_VIDEO_H264, TakesAll);
+    range.SetLimits({50000, 2500000, 5, 30});
+    EXPECT_EQ(range.GetLimits().maximumRate, 1320000u);
+    EXPECT_TRUE(range.SetImageSize(1280, 720));
+    EXPECT_EQ(range.GetLimits().minimumRate, 50000u);
+    EXPECT_EQ(range.GetLimits().maximumRate, 2500000u);
+}
+
+TEST(VideoModeRange, ShowsAsManyPicturesAsTheClientKnowsToBeGood) {
+    tVideoModeRange range(CT_VIDEO_H264, TakesAll);
+    range.SetLimits({52500, 2500000, 5, 30});
+    range.SetGoodPoint({300000, 25});
+    const auto frameRate = [&](uint32_t bitrate) {
+        tArsVideoMode mode;
+        range.GetModeInfo(range.FindModeForBitrate(bitrate), mode);
+        return mode.frameRate;
+    };
+    EXPECT_EQ(frameRate(300000), 25);
+    EXPECT_EQ(frameRate(600000), 25);
+    EXPECT_EQ(frameRate(900000), 30);
+    EXPECT_NEAR(frameRate(180000), 15, 1) << "half way down";
+    EXPECT_EQ(frameRate(52500), 5);
+}
+
 TEST(VideoModeRange, GivesSlowModesASmallerPicture) {
     tVideoModeRange range(CT_VIDEO_H264, TakesAll);
     range.SetLimits({0, 9000000, 5, 15});
