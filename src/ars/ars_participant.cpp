@@ -1,6 +1,7 @@
 #include "ars/ars_participant.h"
 
 #include <algorithm>
+#include <array>
 
 bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
                                        const tArsFeedbackRecord& record,
@@ -12,12 +13,20 @@ bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
     return true;
 }
 
+void tArsParticipant::MeasureLine(uint32_t now, const tArsFeedbackRecord& record,
+                                  const tLossStatCollector::Match& match) {
+    const bool known = record.flags & tArsFeedbackRecord::kArrival;
+    line_.Push({now, match.sendTime, known ? record.arrival : now - record.holdTime,
+                match.sentBytes, record.lastSequence, record.lost});
+}
+
 void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t streamId,
                                       const tArsStream& stream, const tArsFeedbackRecord& record,
                                       bool rising, tLog* log) {
     ++feedbackCount_;
     tLossStatCollector::Match match;
     const bool measured = MeasureRoundTrip(now, stream, record, match);
+    if (measured) MeasureLine(now, record, match);
 
     const bool bursts = record.burstShare != 0;
     if (bursts && !inEpisode_) ++episodes_;
@@ -32,7 +41,13 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t stream
         jitter_.Collect(record);
     }
     roundTrip_.Report(log, id);
-    problem_ = rate_.HasProblem() || jitter_.HasProblem() || roundTrip_.HasProblem();
+    // Against losses by chance copies help, but not a lower rate: with longer packets each takes
+    // more.
+    constexpr std::array<tLineMeter::HeavyLoss, 2> kHeavyLosses{
+        {{3000, 600, 0.33}, {8000, 600, 0.25}}};
+    const bool full = std::ranges::any_of(
+        kHeavyLosses, [&](const tLineMeter::HeavyLoss& loss) { return line_.IsFull(loss); });
+    problem_ = (full && rate_.HasProblem()) || jitter_.HasProblem() || roundTrip_.HasProblem();
 }
 
 void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
@@ -50,9 +65,7 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
     constexpr uint32_t kShowsMs = 300;
     if (!measured || isNews(stream.lastChange + kShowsMs)) ++stream.feedbackCount;
     if (measured) {
-        const bool known = record.flags & tArsFeedbackRecord::kArrival;
-        line_.Push({now, match.sendTime, known ? record.arrival : now - record.holdTime,
-                    match.sentBytes, record.lastSequence, record.lost});
+        MeasureLine(now, record, match);
         if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
         stream.late |= line_.IsLate();
     }

@@ -59,11 +59,13 @@ public:
 private:
     bool MeasureRoundTrip(uint32_t now, const tArsStream& stream, const tArsFeedbackRecord& record,
                           tLossStatCollector::Match& match);
+    void MeasureLine(uint32_t now, const tArsFeedbackRecord& record,
+                     const tLossStatCollector::Match& match);
 
     tRateAnalyzer rate_;
     tJitterAnalyzer jitter_;
     tRoundTripAnalyzer roundTrip_;
-    tLineMeter line_;                   // of video
+    tLineMeter line_;
     std::optional<uint16_t> lastLost_;  // packets of video, as it counts
     bool inEpisode_ = false;            // of bursts of losses
     uint32_t episodes_ = 0;

@@ -93,7 +93,8 @@ void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& pac
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
     participant->received->PushPacket(arrival, GetClockRate(packet.codecType), packet);
-    if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
+    // For sound the usual reports are enough.
+    if (participant->received->TakeReportReady() && IsVideo()) ars_.OnReportReady(participant->id);
 }
 
 void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr uint32_t kSpanMs = 600;
+constexpr tLineMeter::HeavyLoss kHeavyLoss{kSpanMs, 300, 0.25};
 constexpr uint32_t kPercent = 85;  // of what came through
 
 }  // namespace
@@ -64,17 +65,14 @@ uint32_t tLineMeter::GetReceivedRate(size_t from) const {
     return static_cast<uint32_t>(bytes * 8000.0 * (1 - GetLostShare(from)) / GetSpan(from));
 }
 
-// A line with a short queue may be full from the first packet on: then only losses tell. So many
-// aren't chance, and in an outage no reports would come between them.
-size_t tLineMeter::FindHeavyLoss() const {
-    constexpr uint32_t kLongestGapMs = 300;
-    constexpr double kHeavyLoss = 0.25;
+// A line with a short queue may be full from the first packet on: then only losses tell.
+size_t tLineMeter::FindHeavyLoss(const HeavyLoss& loss) const {
     size_t from = 0;
-    while (from + 1 < samples_.Size() && GetSpan(from) < kSpanMs) {
-        if (samples_[from].arrival - samples_[from + 1].arrival > kLongestGapMs) return 0;
+    while (from + 1 < samples_.Size() && GetSpan(from) < loss.spanMs) {
+        if (samples_[from].arrival - samples_[from + 1].arrival > loss.longestGapMs) return 0;
         ++from;
     }
-    return GetSpan(from) >= kSpanMs && GetLostShare(from) > kHeavyLoss ? from : 0;
+    return GetSpan(from) >= loss.spanMs && GetLostShare(from) > loss.share ? from : 0;
 }
 
 size_t tLineMeter::FindQueue() const {
@@ -87,10 +85,14 @@ size_t tLineMeter::FindQueue() const {
     return GetSpan(from) >= kShortestSpanMs ? from : 0;
 }
 
+bool tLineMeter::IsFull(const HeavyLoss& loss) const {
+    return !samples_.IsEmpty() && (FindHeavyLoss(loss) != 0 || (IsLate() && FindQueue() != 0));
+}
+
 std::optional<uint32_t> tLineMeter::GetFittingRate() {
     constexpr uint32_t kDrainMs = 1000;
     if (samples_.IsEmpty()) return std::nullopt;
-    size_t from = FindHeavyLoss();
+    size_t from = FindHeavyLoss(kHeavyLoss);
     if (from == 0) {
         if (!IsLate()) {
             const uint32_t rate = std::exchange(lineRate_, 0);

@@ -21,7 +21,15 @@ public:
         uint16_t lost;  // as the receiver counts
     };
 
+    // How many packets are lost on a full line with a short queue, and never by chance.
+    struct HeavyLoss {
+        uint32_t spanMs;
+        uint32_t longestGapMs;  // between reports: in an outage none would come
+        double share;
+    };
+
     void Push(const Sample& sample);
+    bool IsFull(const HeavyLoss& loss) const;
 
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full.
@@ -41,7 +49,7 @@ private:
     }
     double GetLostShare(size_t from) const;
     uint32_t GetReceivedRate(size_t from) const;
-    size_t FindHeavyLoss() const;
+    size_t FindHeavyLoss(const HeavyLoss& loss) const;
     size_t FindQueue() const;
 
     tPacketHistory<Entry, 32> samples_;
