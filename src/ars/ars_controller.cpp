@@ -15,6 +15,8 @@ constexpr uint32_t kStepMs = 700;       // while all goes well
 constexpr uint32_t kFreeStepMs = 1000;  // before the line was ever full
 constexpr uint32_t kInterruptionMs = 2000;
 constexpr uint32_t kPatienceMs = 5000;  // with a rate that fits
+constexpr uint32_t kDrainMs = 4000;     // at the lowest rate, before pictures come more slowly
+constexpr uint32_t kSlowStepMs = 2000;  // below the lowest mode reports are rare
 
 }  // namespace
 
@@ -208,6 +210,12 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
 
 void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
     goodRate_ = mode.video.bitrate;
+    if (stream.profile->SetRateBelowAll(goodRate_ / 2 * 3, mode)) {
+        Apply(stream, mode, true);
+        stream.changePeriod = kSlowStepMs;
+        return;
+    }
+    stream.tooMuchSince.reset();
     bool grown = false;
     if (now - mode.video.lastKeyPicture >= kKeyPictureMs) {
         grown = !lineKnown_ ? stream.profile->Scale(3, 2, mode)
@@ -246,6 +254,12 @@ void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, u
     growthSteps_ = 0;
     stream.changePeriod = kPatienceMs;
     stream.lastCut = now;
+    if (rate < mode.video.bitrate) {
+        // Pictures that don't get through only make the sound late.
+        if (!stream.tooMuchSince) stream.tooMuchSince = now;
+        if (now - *stream.tooMuchSince >= kDrainMs && stream.profile->SetRateBelowAll(rate, mode))
+            stream.changePeriod = 2 * kPatienceMs;
+    }
     if (mode.video.bitrate != before) Apply(stream, mode, true);
 }
 

@@ -24,5 +24,9 @@ public:
     virtual bool Step(int32_t steps, tArsMode& mode) const = 0;
     virtual bool Scale(uint32_t numerator, uint32_t denominator, tArsMode& mode) const = 0;
 
+    // Below the lowest mode, for a line that hasn't even room for that: pictures come more slowly.
+    // False: the rate isn't that low.
+    virtual bool SetRateBelowAll(uint32_t, tArsMode&) const { return false; }
+
     virtual void Describe(const tArsMode& mode, std::span<char> text) const = 0;
 };

@@ -37,6 +37,7 @@ struct tArsStream {
     bool late = false;                    // a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
     uint32_t lastCut;
+    std::optional<uint32_t> tooMuchSince;  // even the lowest mode
     uint32_t roundTripPeriod = 200;
 
     std::optional<tArsMode> saved;  // before a step up

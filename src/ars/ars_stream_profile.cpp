@@ -89,6 +89,20 @@ bool tArsStreamProfile::Scale(uint32_t numerator, uint32_t denominator, tArsMode
     return true;
 }
 
+bool tArsStreamProfile::SetRateBelowAll(uint32_t rate, tArsMode& mode) const {
+    constexpr float kSlowest = 0.4f;  // so that reports still tell of the line
+    tArsMode lowest = mode;
+    Use(range_.GetMinModeIndex(), lowest);
+    if (rate >= lowest.video.bitrate || lowest.video.frameRate <= kSlowest) return false;
+    mode = lowest;
+    tArsVideoMode& video = mode.video;
+    const float share = std::max(static_cast<float>(rate) / static_cast<float>(video.bitrate),
+                                 kSlowest / video.frameRate);
+    video.bitrate = static_cast<uint32_t>(static_cast<float>(video.bitrate) * share);
+    video.frameRate *= share;
+    return true;
+}
+
 void tArsStreamProfile::Describe(const tArsMode& mode, std::span<char> text) const {
     const tArsVideoMode& video = mode.video;
     SafeSprintf(text.data(), text.size(), "Codec: %s, Rate: %u, FrameRate: %f, Redundancy: %u%%",

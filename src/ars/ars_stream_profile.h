@@ -25,6 +25,7 @@ public:
     void BackTo(const tArsMode& saved, tArsMode& mode) const override;
     bool Step(int32_t steps, tArsMode& mode) const override;
     bool Scale(uint32_t numerator, uint32_t denominator, tArsMode& mode) const override;
+    bool SetRateBelowAll(uint32_t rate, tArsMode& mode) const override;
     void Describe(const tArsMode& mode, std::span<char> text) const override;
 
 private:

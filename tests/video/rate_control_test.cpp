@@ -277,6 +277,21 @@ TEST_F(AdaptedCall, HoldsNothingBackThatTheClientChoseMeanwhile) {
     EXPECT_LE(uint8_t(camera_.number - far_.shown.back()), 8) << "pictures are on their way";
 }
 
+// 64 kbit/s, of which the voice takes 48.
+TEST_F(AdaptedCall, LeavesANarrowLineToTheVoice) {
+    there_.capacity = 64'000;
+    near_.StartAt(200'000);
+    uint32_t late = 0;
+    for (uint32_t i = 0; i < 50 * 60; ++i) {
+        RunMs(20);
+        there_.Send({true, Bytes(80)}, 92, now_);
+        late += i >= 50 * 10 && there_.QueueMs(now_) > 150;
+    }
+    std::printf("late for %u of 50 s, %zu pictures\n", late / 50, shown_);
+    EXPECT_LE(late / 50, 15u);
+    EXPECT_GE(shown_, 15u);
+}
+
 TEST_F(AdaptedCall, GrowsUsedToALongerWay) {
     near_.StartAt(500'000);
     Run(10);
