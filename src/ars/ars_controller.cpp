@@ -13,9 +13,11 @@ constexpr uint32_t kRateUpMs = 4000;
 constexpr uint32_t kKeyPictureMs = 2000;
 constexpr uint32_t kStepMs = 700;       // while all goes well
 constexpr uint32_t kFreeStepMs = 1000;  // before the line was ever full
+constexpr uint32_t kBlindStepMs = 400;
 constexpr uint32_t kInterruptionMs = 2000;
 constexpr uint32_t kPatienceMs = 5000;  // with a rate that fits
-constexpr uint32_t kDrainMs = 4000;     // at the lowest rate, before pictures come more slowly
+constexpr uint32_t kMostQueueMs = 500;
+constexpr uint32_t kPauseMs = 4000;     // at the lowest rate, before pictures come more slowly
 constexpr uint32_t kSlowStepMs = 2000;  // below the lowest mode reports are rare
 
 }  // namespace
@@ -190,9 +192,15 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     const uint32_t sinceChange = now - stream.lastChange;
     const std::optional<uint32_t> fitting = std::exchange(stream.fittingRate, std::nullopt);
     const bool lossCut = std::exchange(stream.lossCut, false);
-    const bool late = std::exchange(stream.late, false) && goodRate_ != 0;
-    if (fitting || late) {
-        FitLine(now, stream, mode, fitting.value_or(goodRate_));
+    const uint32_t queue = std::min(std::exchange(stream.queue, 0), kMostQueueMs);
+    if (fitting || (queue != 0 && goodRate_ != 0)) {
+        // After a step up that went wrong, the rate before, and less until the queue has drained.
+        const uint32_t before = goodRate_ / 1000 * (1000 - queue);
+        const uint32_t most = before != 0 ? before : 0xFFFFFFFF;
+        FitLine(now, stream, mode, std::min(fitting.value_or(most), most));
+        stream.lastChange = now;
+    } else if (sinceChange >= kBlindStepMs && IsBlind(now)) {
+        FitLine(now, stream, mode, mode.video.bitrate / 2);
         stream.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, stream, mode);
@@ -208,6 +216,15 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
     }
 }
 
+// Sending on would only lose the reports too.
+bool tArsController::IsBlind(uint32_t now) const {
+    bool blind = false;
+    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
+        blind |= participant.GetLine().LosesReports(now);
+    });
+    return blind;
+}
+
 void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
     goodRate_ = mode.video.bitrate;
     if (stream.profile->SetRateBelowAll(goodRate_ / 2 * 3, mode)) {
@@ -218,7 +235,7 @@ void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
     stream.tooMuchSince.reset();
     bool grown = false;
     if (now - mode.video.lastKeyPicture >= kKeyPictureMs) {
-        grown = !lineKnown_ ? stream.profile->Scale(3, 2, mode)
+        grown = !lineKnown_ ? stream.profile->Scale(4, 3, mode)
                             : stream.profile->Step(referenceReady_ ? 1 : 4, mode);
     }
     if (grown) Apply(stream, mode, true);
@@ -257,7 +274,7 @@ void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, u
     if (rate < mode.video.bitrate) {
         // Pictures that don't get through only make the sound late.
         if (!stream.tooMuchSince) stream.tooMuchSince = now;
-        if (now - *stream.tooMuchSince >= kDrainMs && stream.profile->SetRateBelowAll(rate, mode))
+        if (now - *stream.tooMuchSince >= kPauseMs && stream.profile->SetRateBelowAll(rate, mode))
             stream.changePeriod = 2 * kPatienceMs;
     }
     if (mode.video.bitrate != before) Apply(stream, mode, true);

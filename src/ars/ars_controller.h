@@ -34,6 +34,7 @@ private:
     void StepOnHold(uint32_t now);
     void StepRateUp(uint32_t now);
     void StepStream(uint32_t now, tArsStream& stream);
+    bool IsBlind(uint32_t now) const;
     void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
     void FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate);
     void ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode);

@@ -67,7 +67,7 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
     if (measured) {
         MeasureLine(now, record, match);
         if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
-        stream.late |= line_.IsLate();
+        stream.queue = std::max(stream.queue, line_.GetQueue());
     }
     if (lastLost_) {
         stream.roundTripPeriod =

@@ -41,6 +41,8 @@ public:
     void OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
                          const tArsFeedbackRecord& record);
 
+    const tLineMeter& GetLine() const { return line_; }
+
     bool HasProblem() const { return problem_; }
     void ClearProblems();
     uint32_t GetRecommendedRate() const { return rate_.GetReceivedRate(); }

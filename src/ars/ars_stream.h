@@ -34,7 +34,7 @@ struct tArsStream {
 
     // Changes that the next step makes.
     bool lossCut = false;
-    bool late = false;                    // a packet had to wait
+    uint32_t queue = 0;                   // ms that a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
     uint32_t lastCut;
     std::optional<uint32_t> tooMuchSince;  // even the lowest mode

@@ -89,6 +89,14 @@ bool tLineMeter::IsFull(const HeavyLoss& loss) const {
     return !samples_.IsEmpty() && (FindHeavyLoss(loss) != 0 || (IsLate() && FindQueue() != 0));
 }
 
+bool tLineMeter::LosesReports(uint32_t now) const {
+    constexpr uint32_t kLongestWaitMs = 600;  // for one that isn't held up
+    constexpr uint32_t kGoneMs = 3000;
+    constexpr double kNoJitterMs = 100;
+    const uint32_t waited = samples_.IsEmpty() ? 0 : now - samples_.Newest().reported;
+    return waited > kLongestWaitMs && waited < kGoneMs && samples_.Newest().queue > kNoJitterMs;
+}
+
 std::optional<uint32_t> tLineMeter::GetFittingRate() {
     constexpr uint32_t kDrainMs = 1000;
     if (samples_.IsEmpty()) return std::nullopt;

@@ -34,14 +34,20 @@ public:
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full.
     std::optional<uint32_t> GetFittingRate();
-    // The newest packet had to wait: perhaps only by chance.
-    bool IsLate() const { return !samples_.IsEmpty() && samples_.Newest().queue >= GetLimit(); }
+    // For how many ms the newest packet had to wait: perhaps only by chance. 0: no longer than
+    // usual.
+    uint32_t GetQueue() const {
+        return IsLate() ? static_cast<uint32_t>(samples_.Newest().queue) : 0;
+    }
+    // The line became full, and since then no report came: the way back is as full.
+    bool LosesReports(uint32_t now) const;
 
 private:
     struct Entry : Sample {
         double queue;  // ms
     };
 
+    bool IsLate() const { return !samples_.IsEmpty() && samples_.Newest().queue >= GetLimit(); }
     void Follow(const Sample& sample, uint32_t elapsed);
     uint32_t GetLimit() const;
     uint32_t GetSpan(size_t from) const {
