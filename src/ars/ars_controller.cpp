@@ -200,7 +200,7 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
         FitLine(now, stream, mode, std::min(fitting.value_or(most), most));
         stream.lastChange = now;
     } else if (sinceChange >= kBlindStepMs && IsBlind(now)) {
-        FitLine(now, stream, mode, mode.video.bitrate / 2);
+        FitLine(now, stream, mode, mode.video.bitrate / 4);
         stream.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, stream, mode);

@@ -90,7 +90,7 @@ bool tLineMeter::IsFull(const HeavyLoss& loss) const {
 }
 
 bool tLineMeter::LosesReports(uint32_t now) const {
-    constexpr uint32_t kLongestWaitMs = 600;  // for one that isn't held up
+    constexpr uint32_t kLongestWaitMs = 450;  // for one that isn't held up
     constexpr uint32_t kGoneMs = 3000;
     constexpr double kNoJitterMs = 100;
     const uint32_t waited = samples_.IsEmpty() ? 0 : now - samples_.Newest().reported;
