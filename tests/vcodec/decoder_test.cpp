@@ -315,6 +315,41 @@ TEST_F(VcDecoder, LosesNoPictureOfAStreamThatReordersThem) {
     EXPECT_GE(shown, 28) << "the last ones wait for others";
 }
 
+// Everything behind the decoder takes pictures for BT.601 in studio range.
+TEST_F(VcDecoder, BringsTheColoursOfOtherSendersIntoOurs) {
+    struct {
+        const char* said;
+        bool has_full_range;
+        double red, blue;  // what a distance from grey adds to the luma
+    } const cases[] = {{"fullrange=on", true, 1.402, 1.772},
+                       {"colormatrix=bt709", false, 1.5748, 1.8556}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.said);
+        const auto stream = EncodeWithX264(180, 138, 1, "baseline", c.said);
+        if (stream.empty()) GTEST_SKIP() << "no x264";
+        tReferenceDecoder reference;
+        const tVcPicture sent = reference.Decode(stream[0]);
+        ASSERT_EQ(DecodeAll(CutIntoPayloads(SplitUnits(stream[0]), 500)), tVcResult::Ok);
+        const tVcPicture got = Delivered(decoder_, output_);
+        for (int y = 0; y < 138; y += 2) {
+            for (int x = 0; x < 180; x += 2) {
+                const auto at = [&](const tVcPicture& picture, int plane) {
+                    const int shift = plane == 0 ? 0 : 1;
+                    return double(
+                        picture.data[plane][(y >> shift) * picture.linesize[plane] + (x >> shift)]);
+                };
+                const double luma = c.has_full_range ? at(sent, 0) : (at(sent, 0) - 16) * 255 / 219;
+                const double scale = c.has_full_range ? 1 : 255.0 / 224;
+                const double shown = (at(got, 0) - 16) * 255 / 219;
+                ASSERT_NEAR(shown + 1.402 * 255 / 224 * (at(got, 2) - 128),
+                            luma + c.red * scale * (at(sent, 2) - 128), 3);
+                ASSERT_NEAR(shown + 1.772 * 255 / 224 * (at(got, 1) - 128),
+                            luma + c.blue * scale * (at(sent, 1) - 128), 3);
+            }
+        }
+    }
+}
+
 TEST_F(VcDecoder, FindsThePicturesInAByteStreamCutAnywhere) {
     tRandomCoding coding(7, kVectorKernels, 1);
     std::vector<uint8_t> stream;

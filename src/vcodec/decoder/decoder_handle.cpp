@@ -56,8 +56,7 @@ tVcResult VcDecGetSettings(tVcDecoderHandle* handle, uint32_t* options) {
 
 tVcResult VcDecSetSettings(tVcDecoderHandle* handle, const uint32_t* options) {
     if (!handle || !options) return tVcResult::NoHandle;
-    const tVcResult result =
-        vc_dec_set_settings(*handle->decoder, *options & ~kVcOptionConversion);
+    const tVcResult result = vc_dec_set_settings(*handle->decoder, *options & ~kVcOptionConversion);
     if (result != tVcResult::Ok) return result;
     handle->converts = *options & kVcOptionConversion;
     // The band can only be taken from the picture as it was decoded.

@@ -113,6 +113,10 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
     picture_ = {};
     std::copy_n(frame_->data, 3, picture_.data);
     std::copy_n(frame_->linesize, 3, picture_.linesize);
+    static_cast<tVcPicture&>(picture_) = colours_.Bring(
+        picture_, frame_->width, frame_->height,
+        {frame_->format == AV_PIX_FMT_YUVJ420P || frame_->color_range == AVCOL_RANGE_JPEG,
+         frame_->colorspace == AVCOL_SPC_BT709});
 #ifdef AV_FRAME_FLAG_KEY
     picture_.key_frame = (frame_->flags & AV_FRAME_FLAG_KEY) != 0;
 #else  // before FFmpeg 6.1

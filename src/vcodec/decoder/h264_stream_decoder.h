@@ -9,6 +9,7 @@
 
 #include "vcodec/codec.h"
 #include "vcodec/decoder/picture_assembler.h"
+#include "vcodec/decoder/received_colours.h"
 
 struct AVCodecContext;
 struct AVFrame;
@@ -81,6 +82,7 @@ private:
     std::array<tOrigin, 32> origins_;
     int64_t sent_ = 0;
 
+    tReceivedColours colours_;
     tVcFrame picture_;
     std::vector<uint8_t> quantisers_;
 };

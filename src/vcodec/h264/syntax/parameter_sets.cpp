@@ -158,7 +158,15 @@ void h264e_write_sps(h264e_bitstream& bs, const h264e_sps& sps) {
     }
 
     bs.Put(1, 1);  // vui_parameters_present_flag
-    bs.Put(4, 0);  // aspect ratio, overscan, video signal type, chroma location
+    bs.Put(2, 0);  // aspect ratio, overscan
+    bs.Put(1, 1);  // video_signal_type_present_flag
+    bs.Put(3, 5);  // video_format: unspecified
+    bs.Put(1, 0);  // video_full_range_flag
+    bs.Put(1, 1);  // colour_description_present_flag
+    bs.Put(8, 2);  // colour_primaries and transfer_characteristics: unspecified
+    bs.Put(8, 2);
+    bs.Put(8, 6);  // matrix_coefficients: those of BT.601
+    bs.Put(1, 0);  // chroma location
     bs.Put(1, 1);  // timing_info_present_flag
     bs.Put(32, sps.num_units_in_tick);
     bs.Put(32, sps.time_scale);
