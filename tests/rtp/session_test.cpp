@@ -139,8 +139,10 @@ TEST_F(SessionTest, FollowsAPartnerWhoComesBackFromElsewhereAfterALongMute) {
     b.destination = a.address;
     ASSERT_TRUE(a.Send(CT_G729, 1, 0, {1}));
     ASSERT_EQ(a.DeliverTo(b), 1u);
-    clock.Advance(40'000);
-    b.session.Process();
+    for (int i = 0; i < 400; ++i) {
+        clock.Advance(100);
+        b.session.Process();
+    }
     ASSERT_EQ(b.session.GetPeerCount(), 0u);
 
     a.address.port = 6000;
