@@ -1,5 +1,6 @@
 #include "rtp/packet_ring.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -11,17 +12,29 @@ int Distance(const RTP_Packet* a, const RTP_Packet* b) {
 
 }  // namespace
 
-tRingQueue::tRingQueue(uint32_t capacity) : slots_(capacity + 1) {}
+tRingQueue::tRingQueue(uint32_t capacity) : capacity_(capacity) {}
+
+void tRingQueue::Grow() {
+    constexpr uint32_t kFirst = 16;
+    const uint32_t size = Size();
+    const uint32_t slots = std::min(std::max(2 * size, kFirst), capacity_) + 1;
+    auto ring = std::make_unique<tPooledPacket[]>(slots);
+    for (uint32_t i = 0; i < size; ++i) ring[i] = std::move(ring_[Wrap(head_ + i)]);
+    ring_ = std::move(ring);
+    slots_ = slots;
+    head_ = 0;
+    tail_ = size;
+}
 
 bool tRingQueue::PushSorted(tPooledPacket&& packet) {
     if (IsFull()) return false;
-    if (!ring_) ring_ = std::make_unique<tPooledPacket[]>(slots_);
     uint32_t place = Size();
     for (; place > 0; --place) {
         const int distance = Distance(packet.get(), (*this)[place - 1]);
         if (distance == 0) return false;
         if (distance > 0) break;
     }
+    if (Next(tail_) == head_) Grow();
     for (uint32_t i = Size(); i > place; --i)
         ring_[Wrap(head_ + i)] = std::move(ring_[Wrap(head_ + i - 1)]);
     ring_[Wrap(head_ + place)] = std::move(packet);

@@ -23,7 +23,7 @@ public:
 
     uint32_t Size() const { return tail_ >= head_ ? tail_ - head_ : tail_ + slots_ - head_; }
     bool IsEmpty() const { return head_ == tail_; }
-    bool IsFull() const { return Next(tail_) == head_; }
+    bool IsFull() const { return Size() == capacity_; }
 
     // From the oldest, 0, to Size() - 1.
     RTP_Packet* operator[](uint32_t index) const { return ring_[Wrap(head_ + index)].get(); }
@@ -34,8 +34,12 @@ private:
     uint32_t Wrap(uint32_t slot) const { return slot < slots_ ? slot : slot - slots_; }
     uint32_t Next(uint32_t slot) const { return Wrap(slot + 1); }
 
-    uint32_t slots_;                         // one stays free, to tell full from empty
-    std::unique_ptr<tPooledPacket[]> ring_;  // from the first packet on
+    void Grow();
+
+    const uint32_t capacity_;
+    // It grows with what it has to hold: of a thousand strangers each has a ring.
+    std::unique_ptr<tPooledPacket[]> ring_;
+    uint32_t slots_ = 1;  // one stays free, to tell full from empty
     uint32_t head_ = 0;
     uint32_t tail_ = 0;
 };

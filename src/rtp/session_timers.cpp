@@ -170,7 +170,7 @@ bool tSession::RemoveSilentPeers(uint32_t now) {
 
 // Whoever has been silent longest goes.
 void tSession::MakeRoom(uint32_t now) {
-    constexpr size_t kMostPeers = 10'000;
+    constexpr size_t kMostPeers = 5'000;
     if (peers_.size() <= kMostPeers) return;
     std::vector<std::pair<uint32_t, uint32_t>> silences;
     silences.reserve(peers_.size());

@@ -8,6 +8,7 @@
 #include "rtp/rtp_packet.h"
 
 class tLog;
+class tPictureBudget;
 struct tVideoCodecDescriptor;
 
 // Of an encoder. SetParams takes the fields that are there and leaves the rest alone, or refuses
@@ -102,6 +103,8 @@ public:
     virtual const tVideoCodecDescriptor& GetInfo() const = 0;
     virtual bool GetParams(tVideoDecoderParams& params) = 0;
     virtual bool SetParams(const tVideoDecoderParams& params) = 0;
+    // Of all decoders of a channel. For those that make large pictures of few bytes.
+    virtual void UseBudget(const std::shared_ptr<tPictureBudget>&) {}
     // The packet must stay until RetrieveFrame has nothing more to give.
     virtual bool DecodeRTP(const RTP_Packet& packet) = 0;
     virtual bool RetrieveFrame(Picture& picture) = 0;

@@ -2,11 +2,14 @@
 #include <gtest/gtest.h>
 
 #include "base/big_endian.h"
+#include "base/codec_types.h"
 #include "engine/client_kit.h"
 #include "engine/flood.h"
 #include "engine/video_kit.h"
 #include "engine/wire.h"
+#include "image/image.h"
 #include "rtp/fec_code.h"
+#include "video/video_codec_manager.h"
 
 namespace {
 
@@ -222,8 +225,62 @@ TEST_F(BuiltInCall, ShowsAllPicturesInTime) {
     EXPECT_GE(statistics.pictures, seen.pictures);
 }
 
+size_t MemoryInUse() {
+    size_t pages = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> pages >> resident;
+    return resident * 4096;
+}
+
+// The payloads of a key picture of 9 megapixels: a few bytes, as it is grey.
+std::vector<std::vector<uint8_t>> HugePicture() {
+    struct Sink : tiVideoPacketSink {
+        bool PushPacket(RTP_Packet* packet) override {
+            payloads.emplace_back(packet->payload, packet->payload + packet->payloadSize);
+            return true;
+        }
+        std::vector<std::vector<uint8_t>> payloads;
+    } sink;
+    constexpr uint32_t kWidth = 4096, kHeight = 2304;
+    const auto encoder = tVideoCodecManagerImpl().CreateEncoder(CT_VIDEO_H264, nullptr);
+    const tOwnedImage grey = AllocImage(kI420, kWidth, kHeight, 1);
+    std::fill_n(grey.pixels.get(), kWidth * kHeight * 3 / 2, uint8_t{128});
+    tVideoCodecParams params;
+    params.codedSize = {kWidth, kHeight};
+    params.sourceFormat = grey.View();
+    EXPECT_TRUE(encoder->SetParams(params));
+    encoder->EncodeRTP(grey.View(), 0, sink, true);
+    EXPECT_FALSE(sink.payloads.empty());
+    return sink.payloads;
+}
+
 TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
-    const Flood flood(ZelVideoPushMediaPacket, b_.channel, 35);
+    const auto huge = HugePicture();
+    const size_t memory = MemoryInUse();
+    std::atomic<bool> stop{false};
+    // A thousand a second: most send a few bytes, some noise, and some pictures that take much
+    // room.
+    std::thread strangers([&] {
+        std::mt19937 random(1);
+        const auto start = std::chrono::steady_clock::now();
+        for (uint32_t i = 0; !stop; ++i) {
+            const auto payloads =
+                i % 20 == 0 ? huge : std::vector(3, std::vector<uint8_t>(i % 5 ? 2 : 500));
+            const uint32_t ssrc = random();
+            for (size_t n = 0; n < payloads.size(); ++n) {
+                std::vector<uint8_t> packet(12);
+                WriteBig32(&packet[0], 0x80230001 + uint32_t(n));
+                if (n + 1 == payloads.size()) packet[1] |= 0x80;
+                WriteBig32(&packet[8], ssrc);
+                packet.insert(packet.end(), payloads[n].begin(), payloads[n].end());
+                if (i % 20 != 0) {
+                    for (size_t at = 12; at < packet.size(); ++at) packet[at] = uint8_t(random());
+                }
+                ZelVideoPushMediaPacket(b_.channel, ZEL_PACKET_RTP, packet.data(),
+                                        uint32_t(packet.size()));
+            }
+            std::this_thread::sleep_until(start + std::chrono::milliseconds(i));
+        }
+    });
     Sleep(1000);
     screen_.Forget();
     const uint32_t before = camera_.Count();
@@ -234,9 +291,14 @@ TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
         },
         3000);
     const uint32_t taken = camera_.Count() - before;
+    const size_t grown = MemoryInUse() - memory;
+    RecordProperty("grown", int(grown / 1'000'000));
+    stop = true;
+    strangers.join();
     EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 9 / 10 : 1u);
     if (kKeepsUp) {
         EXPECT_LT(slowest, 50);
+        EXPECT_LT(grown, 300'000'000u);
     }
 }
 
@@ -533,12 +595,6 @@ uint32_t SsrcOf(uint32_t channel) {
     info.mask = ZEL_INFO_SSRC;
     EXPECT_EQ(zelRTP_GetChannelInfo(channel, &info), 0u);
     return info.ssrc;
-}
-
-size_t MemoryInUse() {
-    size_t pages = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> pages >> resident;
-    return resident * 4096;
 }
 
 // Anybody may send these, and nobody gets more than one key picture a second out of it.

@@ -514,7 +514,7 @@ TEST_F(SessionTest, ForgetsAFloodOfStrangersAltogether) {
         EXPECT_TRUE(
             ReceiveRtcp(b, host, report + ssrc + name + ssrc + FromHex("01 04 6E 61 6D 65 00 00")));
     }
-    EXPECT_NEAR(b.session.GetPeerCount(), 10'000, 100);
+    EXPECT_NEAR(b.session.GetPeerCount(), 5'000, 100);
     Run(40'000);
     EXPECT_EQ(b.session.GetPeerCount(), 1u);
     const auto drop = [](auto&... lists) { ((lists.clear(), lists.shrink_to_fit()), ...); };

@@ -61,7 +61,7 @@ TEST(RtpPackets, AUnitIsSentWholeOrInFragments) {
         tBytes stream;
         for (size_t i = 0; i < packets.size(); ++i) {
             EXPECT_EQ(packets[i].size(), expected[i]);
-            EXPECT_EQ(h264_rtp_unpack_is_idr(packets[i]), i == 0);
+            EXPECT_EQ(h264_rtp_begins_stream(packets[i]), i == 0);
             const tBytes part = Unpack(packets[i]);
             stream.insert(stream.end(), part.begin(), part.end());
         }
@@ -138,6 +138,6 @@ TEST(RtpPackets, SurvivesAnyPayload) {
         tBytes out(size);
         EXPECT_EQ(h264_rtp_unpack(out, exact), size);
         EXPECT_EQ(h264_rtp_unpack(std::span(out).first(size / 2), exact), 0u);
-        h264_rtp_unpack_is_idr(exact);
+        h264_rtp_begins_stream(exact);
     }
 }

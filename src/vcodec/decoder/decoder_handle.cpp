@@ -92,6 +92,12 @@ tVcResult VcDecSetPostfilter(tVcDecoderHandle* handle, const tVcPostfilterSettin
     return tVcResult::Ok;
 }
 
+tVcResult VcDecUseBudget(tVcDecoderHandle* handle, std::shared_ptr<tPictureBudget> budget) {
+    if (!handle) return tVcResult::NoHandle;
+    handle->decoder->stream.UseBudget(std::move(budget));
+    return tVcResult::Ok;
+}
+
 tVcResult VcDecOpen(tVcDecoderHandle* handle) {
     return handle ? vc_dec_open(*handle->decoder) : tVcResult::NoHandle;
 }

@@ -26,7 +26,7 @@ bool tH264StreamDecoder::Open() {
     Close();
     frame_.reset(av_frame_alloc());
     packet_.reset(av_packet_alloc());
-    return frame_ && packet_ && OpenFfmpeg();
+    return frame_ && packet_;
 }
 
 bool tH264StreamDecoder::OpenFfmpeg() {
@@ -53,6 +53,7 @@ bool tH264StreamDecoder::OpenFfmpeg() {
 
 void tH264StreamDecoder::Close() {
     context_.reset();
+    share_.Resize(0);
     assembler_ = {};
     was_fed_key_picture_ = had_key_picture_ = false;
     origin_ = {};
@@ -61,7 +62,7 @@ void tH264StreamDecoder::Close() {
 
 tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
     tResult result;
-    if (!context_) return {tOutcome::Failed, 0};
+    if (!frame_) return {tOutcome::Failed, 0};
     if (input.after_loss) assembler_.OnLoss();
     do {
         const auto rest = input.data.subspan(result.consumed);
@@ -87,7 +88,11 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
         return tOutcome::NoPicture;
     }
     // FFmpeg keeps coefficients of a macroblock that broke off and adds them to a later one.
-    if (had_errors_ && assembler_.IsKey() && !OpenFfmpeg()) return tOutcome::Failed;
+    const bool must_open = !context_ || (had_errors_ && assembler_.IsKey());
+    if (assembler_.IsKey() && !share_.Resize(int64_t(assembler_.Macroblocks()))) {
+        return tOutcome::Failed;
+    }
+    if (must_open && !OpenFfmpeg()) return tOutcome::Failed;
 
     const auto data = assembler_.Picture();
     packet_->data = const_cast<uint8_t*>(data.data());

@@ -10,6 +10,7 @@
 #include "vcodec/codec.h"
 #include "vcodec/decoder/picture_assembler.h"
 #include "vcodec/decoder/received_colours.h"
+#include "vcodec/decoder/picture_budget.h"
 
 struct AVCodecContext;
 struct AVFrame;
@@ -36,8 +37,10 @@ public:
     tH264StreamDecoder();
     ~tH264StreamDecoder();
 
-    // Forgets the stream. False when there is no decoder or no memory.
+    // Forgets the stream. FFmpeg's decoder, which takes much memory, is made for the first key
+    // picture. False when there is no memory.
     bool Open();
+    void UseBudget(std::shared_ptr<tPictureBudget> budget) { share_.Use(std::move(budget)); }
     void Close();
 
     tResult Decode(const tInput& input);
@@ -71,6 +74,7 @@ private:
     std::unique_ptr<AVCodecContext, tFree> context_;
     std::unique_ptr<AVFrame, tFree> frame_;
     std::unique_ptr<AVPacket, tFree> packet_;
+    tPictureShare share_;
     tPictureAssembler assembler_;
     bool was_fed_key_picture_ = false, had_key_picture_ = false;
     bool had_errors_ = false;

@@ -194,4 +194,5 @@ void tPictureAssembler::KeepSlice(tBytes unit) {
     picture_.insert(picture_.begin() + ptrdiff_t(start), std::begin(kStartCode),
                     std::end(kStartCode));
     is_key_ |= Type(unit) == kIdrSlice;
+    macroblocks_ = sets_.SequenceOf(*info.picture).macroblocks;
 }

@@ -27,6 +27,7 @@ public:
     std::span<const uint8_t> Picture() const { return {picture_.data(), size_}; }
     bool HasSlices() const { return !slices_.empty(); }
     bool IsKey() const { return is_key_; }
+    uint64_t Macroblocks() const { return macroblocks_; }  // of the last picture with slices
     // It has slices that nobody here can decode.
     bool IsRefused() const { return is_refused_; }
 
@@ -77,5 +78,6 @@ private:
     };
     std::vector<tKeptSlice> slices_;  // in the order of the picture
     std::optional<tSlice> last_slice_;
+    uint64_t macroblocks_ = 0;
     bool is_key_ = false, is_refused_ = false, is_complete_ = false;
 };

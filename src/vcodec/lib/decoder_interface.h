@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 
@@ -15,6 +16,7 @@
 //     VcDecDecode for each input, VcDecDestroy
 
 struct tVcDecoderHandle;
+class tPictureBudget;
 
 struct tVcDecInput {
     // Empty flushes.
@@ -56,6 +58,9 @@ tVcResult VcDecGetDestFormat(tVcDecoderHandle* handle, tVcImageFormat* format);
 tVcResult VcDecSetDestFormat(tVcDecoderHandle* handle, const tVcImageFormat* format);
 tVcResult VcDecGetPostfilter(tVcDecoderHandle* handle, tVcPostfilterSettings* settings);
 tVcResult VcDecSetPostfilter(tVcDecoderHandle* handle, const tVcPostfilterSettings* settings);
+
+// Shared with other decoders; it refuses pictures that don't fit.
+tVcResult VcDecUseBudget(tVcDecoderHandle* handle, std::shared_ptr<tPictureBudget> budget);
 
 // Opening an open handle starts it afresh.
 tVcResult VcDecOpen(tVcDecoderHandle* handle);

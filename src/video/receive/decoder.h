@@ -18,6 +18,9 @@ public:
     const tVideoCodecDescriptor& GetInfo() const override { return descriptor_; }
     bool GetParams(tVideoDecoderParams& params) override;
     bool SetParams(const tVideoDecoderParams& params) override;
+    void UseBudget(const std::shared_ptr<tPictureBudget>& budget) override {
+        VcDecUseBudget(handle_.get(), budget);
+    }
     bool DecodeRTP(const RTP_Packet& packet) override;
     bool RetrieveFrame(Picture& picture) override;
     std::optional<bool> HasKeyPicture() override { return hasKeyPicture_; }

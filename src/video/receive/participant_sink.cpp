@@ -6,6 +6,7 @@
 #include "base/codec_types.h"
 #include "perf/perf_monitor.h"
 #include "platform/cpu_time.h"
+#include "vcodec/h264/packets/rtp_depacketizer.h"
 
 namespace {
 
@@ -182,6 +183,14 @@ bool tParticipantSink::TakePacket() {
 }
 
 void tParticipantSink::FeedDecoder() {
+    // A thousand strangers a second may send a few bytes each, and a decoder takes much memory.
+    if (!decoder_ && packet_->codecType == CT_VIDEO_H264 &&
+        !h264_rtp_begins_stream({packet_->payload, packet_->payloadSize})) {
+        hasKeyPictures_ = true;
+        RequestIntra();
+        FinishPacket();
+        return;
+    }
     if (packet_->codecType != codecType_ && SetCodecType(packet_->codecType))
         streamRestarted_ = true;
     if (!decoder_ || !decoder_->DecodeRTP(timed_)) FinishPacket();
@@ -190,6 +199,7 @@ void tParticipantSink::FeedDecoder() {
 bool tParticipantSink::SetCodecType(uint32_t type) {
     tLog* const log = context_->log.get();
     decoder_ = context_->codecs.CreateDecoder(type, log);
+    if (decoder_) decoder_->UseBudget(context_->pictures);
     codecType_ = type;
     hasKeyPictures_ = decoder_ && decoder_->HasKeyPicture().has_value();
     {

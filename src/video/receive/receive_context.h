@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "platform/event.h"
 #include "rtp/session_services.h"
+#include "vcodec/decoder/picture_budget.h"
 #include "video/video_codec_manager.h"
 #include "video/video_log.h"
 
@@ -41,6 +42,8 @@ struct tVideoReceiveContext {
     const Clock& clock;
     const std::shared_ptr<tLog> log = AcquireVideoLog();
     tVideoCodecManagerImpl codecs;
+    // More than 20 people at 1280 x 720: 170 MB.
+    const std::shared_ptr<tPictureBudget> pictures = std::make_shared<tPictureBudget>(80'000);
     tRawPool packets{kLargestPacket};
     Event nextPacket{Event::Reset::Automatic};  // what somebody plays next has come
 

@@ -7,7 +7,7 @@
 namespace {
 
 enum : uint8_t { kLastSingleType = 23, kStapA, kStapB, kMtap16, kMtap24, kFuA, kFuB };
-constexpr uint8_t kIdrSlice = 5;
+constexpr uint8_t kIdrSlice = 5, kSequenceSet = 7, kPictureSet = 8;
 constexpr size_t kStartCodeSize = 4;
 
 using tBytes = std::span<const uint8_t>;
@@ -85,10 +85,14 @@ size_t h264_rtp_unpack(std::span<uint8_t> out, tBytes payload) {
     return size_t(next - out.data());
 }
 
-bool h264_rtp_unpack_is_idr(tBytes payload) {
+bool h264_rtp_begins_stream(tBytes payload) {
     bool found = false;
     Visit(
-        payload, [&](uint8_t header, tBytes) { found |= Type(header) == kIdrSlice; },
+        payload,
+        [&](uint8_t header, tBytes) {
+            const uint8_t type = Type(header);
+            found |= type == kIdrSlice || type == kSequenceSet || type == kPictureSet;
+        },
         [](tBytes) {});
     return found;
 }

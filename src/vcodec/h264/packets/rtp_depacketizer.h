@@ -12,5 +12,5 @@
 size_t h264_rtp_unpack_size(std::span<const uint8_t> payload);
 // Writes them and returns their number; 0 when they don't fit.
 size_t h264_rtp_unpack(std::span<uint8_t> out, std::span<const uint8_t> payload);
-// Whether the payload holds a key picture's data, or its start.
-bool h264_rtp_unpack_is_idr(std::span<const uint8_t> payload);
+// Whether a stream can begin here: with parameter sets or a key picture, or the start of one.
+bool h264_rtp_begins_stream(std::span<const uint8_t> payload);
