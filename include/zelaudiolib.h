@@ -150,7 +150,8 @@ typedef struct tZelPicture {
 /* ---- The engine ---- */
 
 /* Starts the engine; 0 at once when it runs already. Without a camera the audio side still works.
- * In a callback without an engine: 17. */
+ * In a callback without an engine: 17. A child that was forked has no engine until it calls this
+ * itself: its parent's stays there. */
 ZEL_API uint32_t ZelInit(void);
 
 /* Ends every channel, player and recorder, and the engine; 0 when there is none. Waits for

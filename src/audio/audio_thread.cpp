@@ -9,6 +9,8 @@ void tAudioThread::ThreadProc() {
                    errno);
     }
     while (devices_.GetTimerHandle().Wait(StopEvent())) {
-        if (devices_.Pump() == kDeviceOutOfSync) path_.OnOutOfSync();
+        TryStep([&] {
+            if (devices_.Pump() == kDeviceOutOfSync) path_.OnOutOfSync();
+        });
     }
 }

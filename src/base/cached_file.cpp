@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "platform/clock.h"
+#include "platform/per_process.h"
 #include "platform/thread.h"
 
 namespace {
@@ -22,9 +23,7 @@ std::atomic<uint32_t> largestFill{0};
 class tCachedFileFlusher final : private tThread {
 public:
     static tCachedFileFlusher& Instance() {
-        // Never destroyed: a program may end without closing the engine.
-        static tCachedFileFlusher& flusher = *new tCachedFileFlusher;
-        return flusher;
+        return PerProcess([] { return new tCachedFileFlusher; });
     }
 
     void Register(tCachedFile& file) {

@@ -9,6 +9,7 @@
 
 #include "base/cached_file.h"
 #include "base/text.h"
+#include "platform/per_process.h"
 #include "platform/thread.h"
 
 namespace {
@@ -64,9 +65,7 @@ struct Folder {
 };
 
 Folder& LogFolder() {
-    // Never destroyed: threads may log after the end of main.
-    static Folder& folder = *new Folder;
-    return folder;
+    return PerProcess([] { return new Folder; });
 }
 
 std::string SystemName() {

@@ -81,7 +81,7 @@ void tMessageHub::Dispatch(const Message& message) {
         tiMessageHandler* const handler = next->handler;
         callingHandler_ = handler;
         guard.unlock();
-        handler->OnMessage(message.message, message.first, message.second);
+        TryStep([&] { handler->OnMessage(message.message, message.first, message.second); });
         guard.lock();
         calling_ = 0;
         callingHandler_ = nullptr;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/pool.h"
+#include "platform/per_process.h"
 
 namespace {
 
@@ -69,10 +70,9 @@ struct tNotificationControl::Record {
 
     tNotification& Head() { return *reinterpret_cast<tNotification*>(bytes.data()); }
 
-    // Never destroyed: what is queued may outlive the engine.
+    // What is queued may outlive the engine.
     static tBlockPool& Pool() {
-        static auto& pool = *new tBlockPool(sizeof(Record));
-        return pool;
+        return PerProcess([] { return new tBlockPool(sizeof(Record)); });
     }
 };
 
@@ -225,13 +225,14 @@ uint32_t tNotificationControl::RunTimers() {
         running_ = std::move(timers_.front());
         timers_.pop_front();
         guard.unlock();
-        const bool keep = running_->handler->OnTimer(running_->id);
+        bool keep = true;
+        TryStep([&] { keep = running_->handler->OnTimer(running_->id); });
         guard.lock();
-        const auto timer = std::exchange(running_, nullptr);
+        auto timer = std::exchange(running_, nullptr);
         if (keep && timer->periodMs != 0 && !timer->killed) {
             const uint32_t late = clock_.TickMs() - timer->due;
             timer->due += late - late % timer->periodMs + timer->periodMs;
-            Insert(std::make_unique<Timer>(*timer));
+            Insert(std::move(timer));
         }
         ++handlersEnded_;
         handlersEnded_.notify_all();

@@ -1,5 +1,7 @@
 #include "base/owed_calls.h"
 
+#include "platform/thread.h"
+
 namespace {
 
 thread_local ClientCall currentCall = ClientCall::None;
@@ -63,12 +65,12 @@ bool tOwedCalls::RunNext(const Share& share) {
     if (!Take(share, item)) return false;
     const RunningScope scope(this);
     if (item.kind == Kind::Callback) {
-        item.call();
+        TryStep(item.call);
         return true;
     }
     guard.unlock();
     handlerRuns_ = true;
-    item.call();
+    TryStep(item.call);
     handlerRuns_ = false;
     ++handlersEnded_;
     handlersEnded_.notify_all();

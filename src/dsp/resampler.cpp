@@ -7,6 +7,7 @@
 
 #include "dsp/dot.h"
 #include "platform/lock.h"
+#include "platform/per_process.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ std::shared_ptr<const tResamplerFilters> tResampler::GetFilters(uint32_t decimat
         tLock lock{LockRank::ResamplerTables, "resampler tables"};
         std::map<std::pair<uint32_t, uint32_t>, std::weak_ptr<const tResamplerFilters>> entries;
     };
-    static auto& registry = *new tRegistry;  // outlives threads that still run at exit
+    auto& registry = PerProcess([] { return new tRegistry; });
 
     tLockGuard guard(registry.lock);
     auto& entry = registry.entries[{decimation, interpolation}];

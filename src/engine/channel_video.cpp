@@ -194,24 +194,26 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
     uint32_t lastRequest = lastSync - kKeyRequestMs;
     uint32_t pause = 0;
     while (WaitAny({&stop, &decoder_->GetPacketEvent()}, pause) != 1) {
-        pause = tParticipantSink::kLongestPause;
-        views_.Update();
-        if (channel_.IsHeld()) continue;
-        pause = decoder_->ProcessDecode();
-        if (formatChanged_.exchange(false)) {
-            engine_.NotifyRenders();
-            engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_PICTURE_FORMAT, handle_, 0);
-        }
-        {
-            const tLockGuard session(session_.GetLock());
-            engine_.GetArs().Process(Clock::System().TickMs(), handle_);
-        }
-        const uint32_t now = Clock::System().TickMs();
-        if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures()) lastRequest = now;
-        if (now - lastSync >= kSyncMs) {
-            lastSync = now;
-            FollowVoices();
-        }
+        TryStep([&] {
+            pause = tParticipantSink::kLongestPause;
+            views_.Update();
+            if (channel_.IsHeld()) return;
+            pause = decoder_->ProcessDecode();
+            if (formatChanged_.exchange(false)) {
+                engine_.NotifyRenders();
+                engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_PICTURE_FORMAT, handle_, 0);
+            }
+            {
+                const tLockGuard session(session_.GetLock());
+                engine_.GetArs().Process(Clock::System().TickMs(), handle_);
+            }
+            const uint32_t now = Clock::System().TickMs();
+            if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures()) lastRequest = now;
+            if (now - lastSync >= kSyncMs) {
+                lastSync = now;
+                FollowVoices();
+            }
+        });
     }
 }
 

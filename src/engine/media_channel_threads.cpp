@@ -18,7 +18,7 @@ void tMediaChannel::EncodeThreadProc(Event& stop) {
     for (;;) {
         const int signalled = WaitAny({&stop, &part_.GetEncodeEvent()}, wait);
         if (signalled == 1) return;
-        part_.EncodeStep(signalled == 2);
+        TryStep([&] { part_.EncodeStep(signalled == 2); });
     }
 }
 
@@ -35,24 +35,26 @@ void tMediaChannel::SendThreadProc(Event& stop) {
                 : WaitAny({&stop, &queue_.GetEvent(), transport_->GetOwedEvent()}, kSendWaitMs);
         const uint32_t now = Clock::System().TickMs();
         if (signalled == 1) running = false;
-        if (signalled == 2 || heldBack) {
-            const int32_t result = SendQueuedPacket();
-            heldBack = result == tOutgoingQueue::kHeldBack;
-            if (result == tOutgoingQueue::kSent) lastSend = now;
-        }
-        if (now != lastTick) {
-            lastTick = now;
-            const tLockGuard guard(lock_);
-            session_.Process();
-        }
-        if (keepAliveMs_ == 0) {
-            lastSend = now;
-        } else if (now - lastSend > keepAliveMs_) {
-            session_.SendKeepAlive();
-            lastSend = now;
-        }
-        // Only this thread's owner ends the transport, after this thread.
-        transport_->FinishSends();
+        TryStep([&] {
+            if (signalled == 2 || heldBack) {
+                const int32_t result = SendQueuedPacket();
+                heldBack = result == tOutgoingQueue::kHeldBack;
+                if (result == tOutgoingQueue::kSent) lastSend = now;
+            }
+            if (now != lastTick) {
+                lastTick = now;
+                const tLockGuard guard(lock_);
+                session_.Process();
+            }
+            if (keepAliveMs_ == 0) {
+                lastSend = now;
+            } else if (now - lastSend > keepAliveMs_) {
+                session_.SendKeepAlive();
+                lastSend = now;
+            }
+            // Only this thread's owner ends the transport, after this thread.
+            transport_->FinishSends();
+        });
     }
 }
 

@@ -8,18 +8,21 @@
 #include "engine/stream_recorder.h"
 #include "engine/video_render_object.h"
 #include "perf/perf_monitor.h"
+#include "platform/per_process.h"
 #include "video/video_log.h"
 
 namespace {
 
 constexpr size_t kLargestPooled = 16000;
 
-std::atomic<tMediaEngine*> instance{nullptr};
+std::atomic<tMediaEngine*>& TheInstance() {
+    return PerProcess([] { return new std::atomic<tMediaEngine*>(nullptr); });
+}
 
 }  // namespace
 
 tMediaEngine* tMediaEngine::Instance() {
-    return instance.load(std::memory_order_acquire);
+    return TheInstance().load(std::memory_order_acquire);
 }
 
 uint32_t tMediaEngine::Init() {
@@ -38,7 +41,7 @@ uint32_t tMediaEngine::Init() {
     auto engine = std::make_unique<tMediaEngine>();
     const uint32_t result = engine->Open(kAudioKind | kVideoKind);
     if (result == ZEL_OK) {
-        instance = engine.release();
+        TheInstance() = engine.release();
         return ZEL_OK;
     }
     api.unlock();
@@ -54,7 +57,7 @@ uint32_t tMediaEngine::Exit() {
     Instance()->notifications_.Stop();
     tLockGuard api(ApiLock());
     SetLogFolder(nullptr);
-    std::unique_ptr<tMediaEngine> engine(instance.exchange(nullptr));
+    std::unique_ptr<tMediaEngine> engine(TheInstance().exchange(nullptr));
     api.unlock();
     Destroy(std::move(engine));
     return ZEL_OK;
@@ -112,12 +115,18 @@ uint32_t tMediaEngine::CreateChannel(tMediaKind kind, uint32_t& handle) {
     if ((open_ & kind) == 0) return ZEL_FAILED;
     const uint32_t next = ++lastHandle_;
     const auto channel = std::make_shared<tMediaChannel>(*this, next, kind);
-    handle = next;
     if (!Channels().Insert(next, channel)) return ZEL_FAILED;
-    uint32_t result = channel->SetLogLevel(logLevel_);
-    if (result == ZEL_OK) result = channel->Open();
-    if (result != ZEL_OK) DeleteChannel(next);
-    return result;
+    uint32_t result = ZEL_NO_MEMORY;
+    TryStep([&] {
+        result = channel->SetLogLevel(logLevel_);
+        if (result == ZEL_OK) result = channel->Open();
+    });
+    if (result != ZEL_OK) {
+        DeleteChannel(next);
+        return result;
+    }
+    handle = next;
+    return ZEL_OK;
 }
 
 uint32_t tMediaEngine::DeleteChannel(uint32_t handle) {

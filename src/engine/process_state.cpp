@@ -1,23 +1,21 @@
 #include "engine/process_state.h"
 
+#include "platform/per_process.h"
+
 tLock& LifeLock() {
-    static auto& lock = *new tLock(LockRank::Life, "life");
-    return lock;
+    return PerProcess([] { return new tLock(LockRank::Life, "life"); });
 }
 
 tLock& ApiLock() {
-    static auto& lock = *new tLock(LockRank::Api, "API");
-    return lock;
+    return PerProcess([] { return new tLock(LockRank::Api, "API"); });
 }
 
 tOwedCalls& EngineEvents() {
-    static auto& events = *new tOwedCalls(LockRank::Events, "events");
-    return events;
+    return PerProcess([] { return new tOwedCalls(LockRank::Events, "events"); });
 }
 
 tChannelTable& Channels() {
-    static auto& table = *new tChannelTable;
-    return table;
+    return PerProcess([] { return new tChannelTable; });
 }
 
 std::atomic<uint32_t>& GlobalLogLevel() {

@@ -63,7 +63,9 @@ void tStreamPump::ThreadProc() {
             wait = kIdleMs;
             continue;
         }
-        idle = recorder->PumpStep() ? 0 : idle + 1;
+        bool moved = false;
+        TryStep([&] { moved = recorder->PumpStep(); });
+        idle = moved ? 0 : idle + 1;
         recorder.reset();
         {
             const tLockGuard guard(lock_);

@@ -64,7 +64,6 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
 
 // With the first packet: many sources never send one. From here on the audio thread calls.
 void tDecoderParticipant::OpenOutput() {
-    heard_ = true;
     {
         const tLockGuard guard(lock_);
         const auto onTone = [this](uint32_t event, uint32_t duration) {
@@ -74,12 +73,16 @@ void tDecoderParticipant::OpenOutput() {
         };
         tones_.emplace(onTone, context_.suppressInBand);
     }
-    if (!context_.io) return;
+    if (!context_.io) {
+        heard_ = true;
+        return;
+    }
     IO io = MixerParams(params_);
     io.mask = IO::kRate | IO::kChannelId | IO::kMixGroup | IO::kMixTag | IO::kMuteSpk | IO::kGain |
               IO::kMixGain;
     io.rateCode = ZEL_RATE_16000;
     output_ = context_.io->RegisterOutputChannel(kParticipantOutput, io, *this);
+    heard_ = true;  // else the next packet tries again
 }
 
 tDecoderParticipant::~tDecoderParticipant() {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/per_process.h"
+
 namespace {
 
 constexpr uint32_t kCycleMs = 1000;
@@ -17,10 +19,8 @@ struct tInstance {
     tLock lock{LockRank::MonitorData, "monitor instance"};
     std::shared_ptr<tPerfMonitor> monitor;
 };
-// Never destroyed: a program may end while other threads still report.
 tInstance& TheInstance() {
-    static auto& instance = *new tInstance;
-    return instance;
+    return PerProcess([] { return new tInstance; });
 }
 
 template <class Sample>
@@ -232,8 +232,8 @@ bool tPerfMonitor::ReportRenderTime(uint32_t channel, uint32_t id, uint64_t cpuT
 
 void tPerfMonitor::ThreadProc(Event& stop) {
     while (!stop.Wait(kCycleMs)) {
-        RunCycle();
-        SendChannelReports();
+        TryStep([&] { RunCycle(); });
+        TryStep([&] { SendChannelReports(); });
     }
 }
 

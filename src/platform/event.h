@@ -15,7 +15,7 @@ public:
     };
     static constexpr uint32_t kForever = 0xFFFFFFFF;
 
-    explicit Event(Reset reset, bool signalled = false);
+    explicit Event(Reset reset, bool signalled = false) : reset_(reset), signalled_(signalled) {}
     ~Event();
     Event(const Event&) = delete;
     Event& operator=(const Event&) = delete;
@@ -27,23 +27,31 @@ public:
     // False when the time runs out.
     bool Wait(uint32_t ms = kForever);
 
-    // For poll() beside sockets and timers; readable while the event is signalled.
+    // For poll() beside sockets: readable while the event is signalled. An event has a descriptor
+    // only from the first call of OpenDescriptor on; false when the system has none left.
+    bool OpenDescriptor();
     int Descriptor() const { return fd_; }
 
 private:
-    friend int WaitAny(std::span<Event* const> events, uint32_t ms);
+    struct Link;  // to a thread that sleeps until the event is signalled
+    friend int WaitAnyUntil(std::span<Event* const> events, int64_t end);
     bool Take();
+    void Enter(Link& link);
+    void Leave(Link& link);
 
     std::mutex mutex_;
     const Reset reset_;
     std::atomic<bool> signalled_;
-    int fd_;
+    Link* links_ = nullptr;
+    std::atomic<int> fd_{-1};
 };
 
 // Waits until one of the events is signalled: its index + 1, the lowest first, or 0 when the time
 // runs out. Only the returned event loses an automatic signal. Null entries are passed over. At
 // most 16 events.
 int WaitAny(std::span<Event* const> events, uint32_t ms);
+// The same until a moment of CLOCK_MONOTONIC, in nanoseconds.
+int WaitAnyUntil(std::span<Event* const> events, int64_t end);
 inline int WaitAny(std::initializer_list<Event*> events, uint32_t ms) {
     return WaitAny(std::span<Event* const>(events.begin(), events.size()), ms);
 }

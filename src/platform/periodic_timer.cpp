@@ -1,33 +1,28 @@
 #include "platform/periodic_timer.h"
 
-#include <poll.h>
-#include <sys/timerfd.h>
-#include <unistd.h>
+#include <chrono>
 
-#include <cerrno>
-#include <system_error>
+namespace {
+
+int64_t RealNanos() {
+    return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+}  // namespace
 
 PeriodicTimer::PeriodicTimer(uint32_t periodMs)
-    : periodMs_(periodMs ? periodMs : 1),
-      fd_(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)) {
-    if (fd_ < 0) throw std::system_error(errno, std::generic_category(), "timerfd_create");
+    : period_(int64_t{periodMs ? periodMs : 1} * 1'000'000) {
     Restart();
 }
 
-PeriodicTimer::~PeriodicTimer() { close(fd_); }
-
 void PeriodicTimer::Restart() {
-    const timespec period{periodMs_ / 1000, long(periodMs_ % 1000) * 1'000'000};
-    const itimerspec setting{period, period};
-    timerfd_settime(fd_, 0, &setting, nullptr);
+    next_ = RealNanos() + period_;
 }
 
 bool PeriodicTimer::Wait(Event& stop) {
-    pollfd fds[] = {{stop.Descriptor(), POLLIN, 0}, {fd_, POLLIN, 0}};
-    for (;;) {
-        poll(fds, 2, -1);
-        if (stop.IsSet()) return false;
-        uint64_t ticks;
-        if (read(fd_, &ticks, sizeof ticks) == sizeof ticks) return true;
-    }
+    Event* const only = &stop;
+    if (WaitAnyUntil({&only, 1}, next_) != 0) return false;
+    const int64_t late = RealNanos() - next_;
+    next_ += (late / period_ + 1) * period_;
+    return true;
 }

@@ -8,7 +8,6 @@
 class PeriodicTimer {
 public:
     explicit PeriodicTimer(uint32_t periodMs);
-    ~PeriodicTimer();
     PeriodicTimer(const PeriodicTimer&) = delete;
     PeriodicTimer& operator=(const PeriodicTimer&) = delete;
 
@@ -18,9 +17,7 @@ public:
     // True at a tick (ticks missed meanwhile count as one), false when `stop` was set.
     bool Wait(Event& stop);
 
-    int Descriptor() const { return fd_; }
-
 private:
-    const uint32_t periodMs_;
-    int fd_;
+    const int64_t period_;  // in nanoseconds
+    int64_t next_ = 0;      // of CLOCK_MONOTONIC
 };

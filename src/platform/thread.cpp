@@ -43,7 +43,7 @@ bool tThread::Start() {
         thread_ = std::thread([this] {
             pthread_setname_np(pthread_self(), name_);
             id_.store(CurrentThreadId(), std::memory_order_relaxed);
-            ThreadProc();
+            TryStep([this] { ThreadProc(); });
             id_.store(0, std::memory_order_relaxed);
             running_.store(false, std::memory_order_release);
         });

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <new>
 #include <thread>
 
 #include "platform/event.h"
@@ -15,6 +16,15 @@ bool SetThreadPriority(ThreadPriority priority);
 
 // The system's number of the calling thread, as logs and dumps print it.
 uint32_t CurrentThreadId();
+
+// One step of what must go on: where memory is lacking, the rest of the step is left out.
+template <class Step>
+void TryStep(Step&& step) {
+    try {
+        step();
+    } catch (const std::bad_alloc&) {
+    }
+}
 
 // A thread with a stop event. The body watches StopEvent() in every wait that it makes.
 // The owner starts and stops it under a lock of its own, or from one thread.
@@ -29,12 +39,14 @@ public:
     // False while it runs, or when the system gives no thread. A body that ended by itself is
     // joined first.
     bool Start();
+    // For a body that waits for StopEvent().Descriptor(): false also when the system has none left.
+    bool StartPolling() { return stop_.OpenDescriptor() && Start(); }
 
     // Sets the stop event and waits without limit. Harmless when it never started. From inside the
     // body it only sets the event.
     void Stop();
 
-    // False also when the body has ended by itself.
+    // False also when the body has ended by itself, or for want of memory.
     bool IsRunning() const { return running_.load(std::memory_order_acquire); }
     bool IsCurrent() const { return id_.load(std::memory_order_relaxed) == CurrentThreadId(); }
 

@@ -6,6 +6,7 @@
 #include "base/big_endian.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/per_process.h"
 #include "platform/thread.h"
 
 std::array<uint8_t, 6> MakeDumpHeader(uint32_t tickMs, size_t length) {
@@ -77,9 +78,7 @@ tDumpWriterManager::tDumpWriterManager() = default;
 tDumpWriterManager::~tDumpWriterManager() = default;
 
 tDumpWriterManager& tDumpWriterManager::Instance() {
-    // Never destroyed: a program may end while a channel still writes.
-    static tDumpWriterManager& instance = *std::make_unique<tDumpWriterManager>().release();
-    return instance;
+    return PerProcess([] { return new tDumpWriterManager; });
 }
 
 uint32_t tDumpWriterManager::Open(const std::string& fileName) {

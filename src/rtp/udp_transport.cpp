@@ -72,7 +72,7 @@ uint32_t tUdpTransport::Open(const tTransportParams& params, tPreUdpTransport* r
     uint32_t result =
         params.kind == ZEL_TRANSPORT_UDP_RECEIVER ? Attach(params, reserved) : OpenLocal(params);
     if (result == 0) result = OpenRemote(params);
-    if (result == 0 && params.localPort != 0 && !thread_.Start()) {
+    if (result == 0 && params.localPort != 0 && !thread_.StartPolling()) {
         LogPrintfSafe(log_, kLogErrors, "%s: fail to start transport thread", name_.c_str());
         result = ZEL_NO_TRANSPORT;
     }
@@ -284,8 +284,11 @@ void tUdpTransport::Receive(Event& stop) {
         HasRouteChanged();
     }
     scanned_ = routeChecked_ = clock_.TickMs();
-    while (WaitAndReceive(stop)) {
-        if (!isLocalExplicit_) FollowNetwork(clock_.TickMs());
+    for (bool goesOn = true; goesOn;) {
+        TryStep([&] {
+            goesOn = WaitAndReceive(stop);
+            if (!isLocalExplicit_ && goesOn) FollowNetwork(clock_.TickMs());
+        });
     }
 }
 

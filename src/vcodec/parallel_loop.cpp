@@ -5,13 +5,16 @@
 
 tParallelLoop::tParallelLoop(int threads) {
     if (threads <= 0) threads = std::clamp(int(std::thread::hardware_concurrency()), 1, 8);
-    for (int i = 1; i < threads; ++i) {
-        auto worker = std::make_unique<tFunctionThread>("video slices", LockRank::None,
-                                                        [this](Event&) { Work(); });
-        // With fewer threads than asked for, each does more.
-        if (!worker->Start()) break;
-        workers_.push_back(std::move(worker));
-    }
+    // With fewer threads than asked for, each does more.
+    TryStep([&] {
+        workers_.reserve(size_t(threads));
+        while (int(workers_.size()) + 1 < threads) {
+            auto worker = std::make_unique<tFunctionThread>("video slices", LockRank::None,
+                                                            [this](Event&) { Work(); });
+            if (!worker->Start()) break;
+            workers_.push_back(std::move(worker));
+        }
+    });
 }
 
 tParallelLoop::~tParallelLoop() {
@@ -34,7 +37,12 @@ void tParallelLoop::RunWhatIsLeft() {
     int left = left_.load(std::memory_order_acquire);
     while (left > 0) {
         if (!left_.compare_exchange_weak(left, left - 1, std::memory_order_acq_rel)) continue;
-        call_(context_, left - 1);
+        bool done = false;
+        TryStep([&] {
+            call_(context_, left - 1);
+            done = true;
+        });
+        if (!done) has_failed_ = true;
         if (unfinished_.fetch_sub(1, std::memory_order_acq_rel) == 1) unfinished_.notify_one();
         left = left_.load(std::memory_order_acquire);
     }
@@ -54,4 +62,5 @@ void tParallelLoop::RunAll(int count, tCall call, const void* context) {
     while (const int unfinished = unfinished_.load(std::memory_order_acquire)) {
         unfinished_.wait(unfinished, std::memory_order_acquire);
     }
+    if (has_failed_.exchange(false)) throw std::bad_alloc();
 }

@@ -18,6 +18,7 @@ public:
 
     // Calls function(index) for 0 to count - 1 and returns when all are done. The caller takes part
     // from the start, so that on a busy machine it doesn't wait for threads that get no processor.
+    // Throws std::bad_alloc when one of them did.
     template <class Function>
     void Run(int count, Function&& function) {
         using tFunction = std::remove_reference_t<Function>;
@@ -39,6 +40,7 @@ private:
     // Indexes that nobody has taken yet. Who takes one may read the call until it is done.
     std::atomic<int> left_{0};
     std::atomic<int> unfinished_{0};
+    std::atomic<bool> has_failed_{false};
     tCall call_ = nullptr;
     const void* context_ = nullptr;
 

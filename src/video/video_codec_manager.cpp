@@ -7,6 +7,7 @@
 
 #include "base/codec_types.h"
 #include "base/log.h"
+#include "platform/per_process.h"
 #include "video/receive/decoder.h"
 #include "video/send/encoder.h"
 
@@ -94,8 +95,11 @@ std::unique_ptr<tiVideoDecoder> tVideoCodecManagerImpl::CreateDecoder(uint32_t c
 
 bool VideoCodecTakesSize(uint32_t codecType, uint32_t width, uint32_t height) {
     using Question = std::array<uint32_t, 3>;
-    static tLock lock{LockRank::CodecList, "video codec sizes"};
-    static std::map<Question, bool> answers;
+    struct Known {
+        tLock lock{LockRank::CodecList, "video codec sizes"};
+        std::map<Question, bool> answers;
+    };
+    auto& [lock, answers] = PerProcess([] { return new Known; });
 
     const Question question{codecType, width, height};
     {

@@ -2,18 +2,24 @@
 
 #include "base/log.h"
 #include "platform/lock.h"
+#include "platform/per_process.h"
 
 namespace {
 
-struct {
+struct VideoLog {
     tLock lock{LockRank::VideoLog, "video log"};
     std::weak_ptr<tLog> log;
     uint32_t level = kLogNone;
-} video;
+};
+
+VideoLog& Video() {
+    return PerProcess([] { return new VideoLog; });
+}
 
 }  // namespace
 
 std::shared_ptr<tLog> AcquireVideoLog() {
+    VideoLog& video = Video();
     const tLockGuard guard(video.lock);
     std::shared_ptr<tLog> log = video.log.lock();
     if (log) return log;
@@ -25,6 +31,7 @@ std::shared_ptr<tLog> AcquireVideoLog() {
 
 bool SetVideoLogLevel(uint32_t level) {
     if (level > kLogFull) return false;
+    VideoLog& video = Video();
     const tLockGuard guard(video.lock);
     const std::shared_ptr<tLog> log = video.log.lock();
     if (log && log->GetLevel() != level && !log->SetLevel(level)) return false;
@@ -33,6 +40,7 @@ bool SetVideoLogLevel(uint32_t level) {
 }
 
 bool MoveVideoLog() {
+    VideoLog& video = Video();
     const tLockGuard guard(video.lock);
     const std::shared_ptr<tLog> log = video.log.lock();
     if (!log || video.level == kLogNone) return true;
@@ -41,6 +49,7 @@ bool MoveVideoLog() {
 }
 
 uint32_t GetVideoLogLevel() {
+    VideoLog& video = Video();
     const tLockGuard guard(video.lock);
     return video.level;
 }

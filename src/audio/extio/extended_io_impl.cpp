@@ -99,8 +99,15 @@ tiExtendedOutput* tExtendedIOImpl::RegisterOutputChannel(uint32_t type, const Ch
         outputs_.erase(first, outputs_.end());
     }
     outputs_.push_back(std::move(created));
-    graph_.AddSource(output);
-    UpdateSourceLinks(output, false);
+    try {
+        graph_.AddSource(output);
+        UpdateSourceLinks(output, false);
+    } catch (const std::bad_alloc&) {
+        // Its reader may be gone soon.
+        graph_.RemoveSource(output);
+        outputs_.pop_back();
+        throw;
+    }
     if (IsSpecial(output)) {
         if (!IsForSpeakerOnly(output)) RecountSpecialOutputs();
         if (++specialOutputs_ == 1) host_.OnSpecialOutputs(1);

@@ -34,6 +34,10 @@ void tPlaybackThread::ThreadProc() {
 // Whether any goes on.
 bool tPlaybackThread::PumpAll() {
     const tLockGuard guard(lock_);
-    std::erase_if(players_, [](auto& entry) { return !entry.second->Pump(); });
+    std::erase_if(players_, [](auto& entry) {
+        bool goesOn = true;
+        TryStep([&] { goesOn = entry.second->Pump(); });
+        return !goesOn;
+    });
     return !players_.empty();
 }

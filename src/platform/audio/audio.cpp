@@ -8,6 +8,7 @@
 
 #include "platform/audio/pulse_audio.h"
 #include "platform/audio/virtual_audio.h"
+#include "platform/per_process.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ std::shared_ptr<AudioBackend> OpenVirtual(const VirtualAudioSettings& settings) 
         VirtualAudioSettings settings;
         std::shared_ptr<AudioBackend> backend;
     };
-    static Kept& kept = *new Kept;  // never destroyed: a program may end while it plays
+    Kept& kept = PerProcess([] { return new Kept; });
     const std::lock_guard guard(kept.lock);
     if (!kept.backend || kept.settings != settings) {
         kept.backend = std::make_shared<VirtualAudio>(settings);

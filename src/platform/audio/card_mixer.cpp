@@ -35,7 +35,7 @@ CardMixer::CardMixer(Handle card, Handle watched, OnChange onChange)
       onChange_(std::move(onChange)),
       watcher_("card mixer", LockRank::SoundSystem, [this](Event& stop) { Watch(stop); }) {
     ReadControls();
-    if (watched_) watcher_.Start();
+    if (watched_) watcher_.StartPolling();
 }
 
 CardMixer::~CardMixer() {

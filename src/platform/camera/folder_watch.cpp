@@ -22,7 +22,7 @@ FolderWatch::FolderWatch(const std::string& folder, std::string prefix,
       changed_(std::move(changed)),
       thread_("zel-cameras", LockRank::MessageSubscribers, [this](Event& stop) { Run(stop); }) {
     const uint32_t events = IN_CREATE | IN_DELETE | IN_MOVE | IN_CLOSE_WRITE | IN_ATTRIB;
-    if (fd_ >= 0 && inotify_add_watch(fd_, folder.c_str(), events) >= 0) thread_.Start();
+    if (fd_ >= 0 && inotify_add_watch(fd_, folder.c_str(), events) >= 0) thread_.StartPolling();
 }
 
 FolderWatch::~FolderWatch() {

@@ -86,7 +86,7 @@ CameraError V4l2Camera::Start(Sink sink) {
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (error == CameraError::None && !calls_.Ask(fd_, VIDIOC_STREAMON, &type))
         error = ErrorOfCall();
-    if (error == CameraError::None && !thread_.Start()) error = CameraError::Failed;
+    if (error == CameraError::None && !thread_.StartPolling()) error = CameraError::Failed;
     if (error != CameraError::None) Stop();
     return error;
 }

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/clock.h"
+#include "platform/per_process.h"
 #include "platform/window/x11_image.h"
 #include "platform/window/x11_reply.h"
 
@@ -26,7 +27,8 @@ uint32_t FindProcess(xcb_connection_t* connection, uint32_t resource) {
 
 // The search for the server's cookie uses one buffer for all threads.
 xcb_connection_t* ConnectToServer() {
-    static auto& lock = *new tLock(LockRank::WindowSystem, "window system");
+    tLock& lock =
+        PerProcess([] { return new tLock(LockRank::WindowSystem, "window system"); });
     const tLockGuard guard(lock);
     return xcb_connect(nullptr, nullptr);  // never null
 }
@@ -51,7 +53,7 @@ tWindowSurface::Result tX11Window::Attach(uintptr_t window, tiWindowEvents& even
     events_ = &events;
     timerMs_ = timerMs;
     if (window_ == 0 || window_ != window) return Result::NoWindow;
-    if (!thread_.Start()) return Result::Failed;
+    if (!wake_.OpenDescriptor() || !thread_.StartPolling()) return Result::Failed;
     connected_.Wait();
     return result_;
 }

@@ -108,6 +108,6 @@ void tRenderSink::Run(Event& stop) {
             std::swap(frame, pending_);
             if (frame) newFormat = std::exchange(newFormat_, false);
         }
-        if (frame) Render(frame, newFormat);
+        if (frame) TryStep([&] { Render(frame, newFormat); });
     }
 }

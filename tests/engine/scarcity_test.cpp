@@ -1,0 +1,162 @@
+// Calls in a process that lacks memory or file descriptors, and in one that has forked.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <new>
+#include <vector>
+
+#include "engine/client_kit.h"
+#include "engine/video_kit.h"
+#include "engine/wire.h"
+
+namespace {
+
+std::atomic<uint32_t> failingShare{0};  // one in so many allocations; 0: none
+std::atomic<uint32_t> allocations{0};
+
+uint32_t Start(uint32_t channel, uint16_t port, uint16_t to, bool video) {
+    tZelTransport transport{};
+    transport.kind = ZEL_TRANSPORT_UDP;
+    transport.to.udp.remote_host = transport.to.udp.local_host = "127.0.0.1";
+    transport.to.udp.remote_port = to;
+    transport.to.udp.local_port = port;
+    if (video) {
+        tZelVideoStart start{};
+        start.transport = transport;
+        return ZelVideoStartChannel(channel, &start);
+    }
+    tZelAudioStart start{};
+    start.transport = transport;
+    return ZelaudioStartChannel(channel, &start);
+}
+
+// The channels of as many video calls as the system has room for.
+std::vector<uint32_t> OpenVideoCalls() {
+    constexpr uint16_t kFirstPort = 21000;
+    std::vector<uint32_t> channels;
+    for (uint16_t port = kFirstPort; channels.size() < 400; port += 4) {
+        uint32_t sound = 0, pictures = 0;
+        if (ZelaudioCreateChannel(&sound) == 0 && Start(sound, port, port, false) == 0 &&
+            ZelVideoCreateChannel(&pictures) == 0 && Start(pictures, port + 2, port + 2, true) == 0) {
+            channels.insert(channels.end(), {sound, pictures});
+            continue;
+        }
+        ZelaudioDeleteChannel(sound);
+        ZelVideoDeleteChannel(pictures);
+        break;
+    }
+    return channels;
+}
+
+}  // namespace
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
+void* operator new(size_t size) {
+    const uint32_t share = failingShare;
+    void* const block = share != 0 && ++allocations % share == 0 ? nullptr : std::malloc(size);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+void operator delete(void* block) noexcept {
+    std::free(block);
+}
+void operator delete(void* block, size_t) noexcept {
+    std::free(block);
+}
+#endif
+
+// ZEL_SCARCITY_SECONDS makes it longer.
+TEST(Scarcity, CallsGoOnWhereNoMoreCanBeOpened) {
+    const char* const wanted = getenv("ZEL_SCARCITY_SECONDS");
+    const VirtualSound sound(Hum(400, 16000, 60));
+    rlimit before{};
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit few{256, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    ASSERT_EQ(ZelInit(), 0u);
+    {
+        const NumberedPictures camera;
+        ASSERT_EQ(ZelVideoSetCaptureFrameRate(1), 0u);
+        WireEnd speaker, listener;
+        Notifications notifications;
+        speaker.Connect(listener);
+        ASSERT_EQ(listener.Start(), 0u);
+        ASSERT_EQ(speaker.Start(), 0u);
+        const int64_t heard = notifications.Wait(ZEL_EVENT_JOINED, listener.channel);
+        ASSERT_GT(heard, 0);
+        size_t calls = 0;
+        for (int i = 0; i < 2; ++i) {
+            const std::vector<uint32_t> channels = OpenVideoCalls();
+            EXPECT_GT(channels.size(), 2 * 20u);
+            if (i == 0) calls = channels.size();
+            EXPECT_EQ(channels.size(), calls);
+            Sleep(wanted ? atoi(wanted) * 1000 : 500);
+            ZelaudioResetIncomingStatistics(listener.channel, uint32_t(heard));
+            EXPECT_TRUE(WaitFor([&] {
+                tZelAudioStatistics statistics{};
+                ZelaudioGetIncomingStatistics(listener.channel, uint32_t(heard), &statistics);
+                return statistics.received > 10;
+            }));
+            for (const uint32_t channel : channels) EXPECT_EQ(ZelaudioDeleteChannel(channel), 0u);
+        }
+    }
+    EXPECT_EQ(ZelExit(), 0u);
+    setrlimit(RLIMIT_NOFILE, &before);
+}
+
+TEST(Scarcity, ACallOutlivesALackOfMemory) {
+    const VirtualSound sound(Hum(400, 16000, 60));
+    ASSERT_EQ(ZelInit(), 0u);
+    uint32_t speaker = 0, listener = 0, heard = 0, count = 1;
+    ASSERT_EQ(ZelaudioCreateChannel(&speaker), 0u);
+    ASSERT_EQ(ZelaudioCreateChannel(&listener), 0u);
+    ASSERT_EQ(Start(speaker, 22000, 22002, false), 0u);
+    ASSERT_EQ(Start(listener, 22002, 22000, false), 0u);
+    ASSERT_TRUE(WaitFor([&] {
+        count = 1;
+        return ZelaudioEnumParticipants(listener, &count, &heard, 0) == 0 && count == 1;
+    }));
+    failingShare = 20;
+    Sleep(2000);
+    failingShare = 0;
+    ZelaudioResetIncomingStatistics(listener, heard);
+    EXPECT_TRUE(WaitFor([&] {
+        tZelAudioStatistics statistics{};
+        ZelaudioGetIncomingStatistics(listener, heard, &statistics);
+        return statistics.received > 20;
+    }));
+    EXPECT_EQ(ZelExit(), 0u);
+}
+
+TEST(Scarcity, AForkedChildHasNoEngineUntilItStartsOne) {
+    const VirtualSound sound;
+    ASSERT_EQ(ZelInit(), 0u);
+    WireEnd parent;
+    ASSERT_EQ(parent.Start(), 0u);
+    for (int i = 0; i < 20; ++i) {  // whatever the threads are doing
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            uint32_t channel = 0;
+            bool right = ZelaudioCreateChannel(&channel) == ZEL_NO_ENGINE &&
+                         ZelaudioDeleteChannel(parent.channel) == ZEL_NO_ENGINE && ZelExit() == 0;
+            if (i == 0) {
+                right &= ZelInit() == 0;
+                WireEnd own;
+                right &= own.Start() == 0 && WaitFor([&] { return !own.TakeSent().empty(); });
+                right &= ZelExit() == 0;
+            }
+            _exit(right ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_TRUE(WaitFor([&] { return !parent.TakeSent().empty(); })) << "the parent's call goes on";
+    ZelaudioDeleteChannel(parent.channel);
+    EXPECT_EQ(ZelExit(), 0u);
+}
