@@ -171,6 +171,7 @@ bool tChannelVideo::RemoveClientCodec(const char* name, tZelVideoCodec* record) 
         return strcasecmp(codec.name.c_str(), name) == 0;
     });
     if (found == clientCodecs_.end()) return false;
+    encoder_->SetParams({});  // posted ones may name another codec while this one is still in use
     if (encoder_->GetParams().codecType == found->codecType) encoder_->SetParams({.codecType = 0});
     encoder_->GetCodecManager().Unregister(found->codecType);
     decoder_->GetCodecManager().Unregister(found->codecType);

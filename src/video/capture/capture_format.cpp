@@ -73,7 +73,12 @@ uint8_t GetFormatPreference(uint32_t format, uint32_t wanted) {
 }
 
 uint64_t GetSizeDistance(uint32_t width, uint32_t height, const tImageFormat& wanted) {
-    const auto squares = [](int64_t x, int64_t y) { return static_cast<uint64_t>(x * x + y * y); };
+    const auto squares = [](int64_t x, int64_t y) {
+        constexpr int64_t kFarthest = 1 << 30;
+        x = std::clamp(x, -kFarthest, kFarthest);
+        y = std::clamp(y, -kFarthest, kFarthest);
+        return static_cast<uint64_t>(x * x + y * y);
+    };
     const uint64_t distance =
         squares(int64_t{width} - wanted.width, int64_t{height} - wanted.height);
     const bool isSmaller = width < wanted.width || height < wanted.height;

@@ -81,4 +81,7 @@ TEST(CaptureFormat, RatesAndDistances) {
     EXPECT_EQ(FrameDurationToRate(0), (FrameRate{0, 0}));
     EXPECT_EQ(GetSizeDistance(640, 480, MakeImageFormat(kI420, 352, 288)), 119808u);
     EXPECT_EQ(GetSizeDistance(320, 240, MakeImageFormat(kI420, 352, 288)), 210176u);
+    tImageFormat huge;
+    huge.width = huge.height = 0xFFFFFFFF;
+    EXPECT_GT(GetSizeDistance(320, 240, huge), uint64_t{1} << 60);
 }
