@@ -60,7 +60,7 @@ std::string tWaveDeviceEnum::DefaultName() const {
 std::optional<AudioDevice> tWaveDeviceEnum::GetDeviceOrDefault() {
     if (auto device = Find(GetResolvedName())) return device;
     auto other = Find(DefaultName());
-    if (!other) return std::nullopt;
+    if (!other || other->isStandIn) return other;
     const tLockGuard guard(lock_);
     selected_ = kDefaultDeviceName;
     attached_ = Attached::Unknown;

@@ -21,8 +21,8 @@ public:
     // Null and "" select the default device. A name of 256 bytes or more is refused.
     bool SetDeviceName(const char* name);
 
-    // A selected device that has vanished gives way to the default device, for good; not while there
-    // is none at all, as when the sound server begins anew.
+    // A selected device that has vanished gives way to the default device, for good; but not while
+    // there is no real one, as when the sound server begins anew.
     std::optional<AudioDevice> GetDeviceOrDefault();
 
     // The system's preferred device. `changed`: whether it is another one than at the last call

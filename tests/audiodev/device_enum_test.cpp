@@ -51,6 +51,10 @@ TEST_F(DeviceEnum, SelectsByNameAndFallsBackForGood) {
     outputs.SetDeviceName("B");
     audio.SetDevices(Dir::Render, {});
     EXPECT_FALSE(outputs.GetDeviceOrDefault());
+    AudioDevice dummy = Device("Dummy");
+    dummy.isStandIn = true;
+    audio.SetDevices(Dir::Render, {dummy});
+    EXPECT_EQ(outputs.GetDeviceOrDefault()->name, "Dummy");
     audio.SetDevices(Dir::Render, {Device("A"), Device("B")});
     EXPECT_EQ(outputs.GetDeviceOrDefault()->name, "B") << "the sound server began anew";
 

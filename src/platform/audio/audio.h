@@ -16,6 +16,7 @@ struct AudioDevice {
     uint32_t nativeRate = 48000;
     std::string card = {};     // the sound card whose mixer it has, see CardMixer; often empty
     std::string monitor = {};  // of a speaker: what hears it, for RedirectCapture; may be empty
+    bool isStandIn = false;    // the sound server's own, while there is no other
 };
 
 // What AudioDevice::formFactor may say.

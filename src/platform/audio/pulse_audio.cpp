@@ -224,6 +224,7 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     Device device;
     device.info.id = info.name;
     device.info.name = CutUtf8(info.description ? info.description : info.name, kLongestName);
+    device.info.isStandIn = device.info.id == "auto_null";
     device.info.path = MakePath(info.proplist, info.name);
     device.info.formFactor = FindFormFactor(info.proplist, info.active_port);
     device.info.nativeRate = info.sample_spec.rate;
