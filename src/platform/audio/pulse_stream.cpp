@@ -180,10 +180,9 @@ void PulseRenderStream::ReturnBlocks() {
     queued_ = QueuedBefore(written_);
 }
 
-// Always all that the server asks for: it would ask for the rest again at once.
+// PulseAudio gets all that it asks for: it would ask for the rest again at once.
 void PulseRenderStream::Fill(size_t bytes) {
-    const size_t kept = size_t{NeedlessSamples()} * 2;
-    bytes -= std::min(bytes, kept);
+    bytes -= std::min<size_t>(bytes, NeedlessSamples() * 2);
     while (bytes >= 2) {
         void* out = nullptr;
         size_t size = bytes;

@@ -9,8 +9,8 @@
 
 #include "vcodec/codec.h"
 #include "vcodec/decoder/picture_assembler.h"
-#include "vcodec/decoder/received_colours.h"
 #include "vcodec/decoder/picture_budget.h"
+#include "vcodec/decoder/received_colours.h"
 
 struct AVCodecContext;
 struct AVFrame;
