@@ -93,6 +93,8 @@ const tRoom kRooms[] = {
     {"clips", [](const Sound& far, uint32_t seed) { return Clip(UsualRoom(seed).Echo(far)); }, 5.3,
      5},
     {"lid", MoveLid, 1.3, 5},
+    {"loud", [](const Sound& far, uint32_t seed) { return UsualRoom(seed, 1.2).Echo(far); }, 0.5,
+     5},
     {"weak", [](const Sound& far, uint32_t seed) { return UsualRoom(seed, 0.05).Echo(far); }, 0.5,
      5},
     {"headset", [](const Sound& far, uint32_t) { return Sound(far.size()); }, 0, 5},

@@ -11,7 +11,7 @@ constexpr size_t kEndBin = 30;
 constexpr double kLeastPower = 1000;
 constexpr double kSmoothing = 0.01;
 constexpr double kGain = 1e-4;      // finds the drift within 3 s
-constexpr double kMostTurn = 5e-4;  // 300 ppm
+constexpr double kMostTurn = 2e-3;  // 1200 ppm
 
 }  // namespace
 

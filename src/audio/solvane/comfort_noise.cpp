@@ -8,7 +8,7 @@ using slv::MulQ31;
 
 namespace {
 
-constexpr int kGuessShift = 9;  // over a second
+constexpr int kGuessShift = 8;  // over half a second
 constexpr int kEnough = 50;     // blocks of a pause
 
 }  // namespace

@@ -16,6 +16,7 @@ constexpr float kNoiseFloor = 0.18f;
 constexpr float kNoiseFloorLowered = 0.125f;
 constexpr uint32_t kModeLogSamples = 32768;
 constexpr int kPeakTapBlocks = 33;
+constexpr int kPauseBlocks = 1000;
 constexpr size_t kUsualPeak = 3;  // of the echo within the filter, in 4 ms
 constexpr size_t kLatestPeak = 7;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
@@ -228,18 +229,21 @@ void tEchoCanceller::FollowDelay() {
     const size_t step = rate_ / 8000;  // blocks in 4 ms
     if (samples_ / kBlock % step != 0 || Is(Duplex::Headset)) return;
     delay_.Process(spectra_.farEnd, spectra_.nearEnd);
-    if (!delay_.IsKnown()) return;
+    if (!delay_.IsSuspected()) return;
     const size_t delay = delay_.Get() * step;
     const size_t earliest = reference_.GetDelay() + step;
     if (delay >= earliest && delay < earliest + kLatestPeak * step) return;
-    HoldReference(delay - std::min(delay, kUsualPeak * step));
+    const size_t wanted = delay - std::min(delay, kUsualPeak * step);
+    if (wanted == reference_.GetDelay()) return;
+    levels_.ForgetEcho();  // until the filter knows it
+    if (delay_.IsKnown()) HoldReference(wanted);
 }
 
 // What the filter has learned stays right: its coefficients move along, and so does the past.
 void tEchoCanceller::HoldReference(size_t blocks) {
-    if (blocks == reference_.GetDelay()) return;
     filter_.Move(static_cast<int>(reference_.GetDelay()) - static_cast<int>(blocks));
     reference_.Delay(blocks);
+    delay_.LookAgain();
     filter_.ClearHistory();
     for (size_t age = filter_.GetTaps() + 1; age-- > 0;) {
         const tReference::tSpectrum& past = reference_.GetSpectrum(age);
@@ -407,12 +411,15 @@ void tEchoCanceller::LearnComfortNoise(std::span<const Complex32> main) {
     const bool permitted = detectors_.IsConverged()
                                ? !detectors_.IsDoubleTalk()
                                : !farLoud && levels_.GetNear() < 2 * levels_.GetNearFloor();
+    farPaused_.Update(levels_.GetFar() < levels_.GetFarPeak() / 8, kPauseBlocks);
     if (!permitted) return;
     for (size_t k = 0; k < kBins; ++k) {
         if (noise_.GetPeak(k) >= 1) continue;
         if (farLoud) {
-            // Its power is doubled, and of values that are smaller by 2^7.
-            const float level = 128 * kNoiseFloor;
+            if (!farPaused_) continue;  // what is left of a steady sound looks like noise
+            // Its power is doubled, and of values that are smaller by 2^7. Less than the
+            // whole level, as some echo is in it.
+            const float level = 90 * kNoiseFloor;
             comfort_.Guess(k, noise_.GetNoise(k) / 2 * level * level);
         } else {
             comfort_.Learn(k, main[k], farWasLoud_ ? 17 : 6);

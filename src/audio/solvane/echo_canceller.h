@@ -140,6 +140,7 @@ private:
     tNearVoice nearVoice_;
     tEchoDetectors detectors_;
     bool farWasLoud_ = false;
+    tHeldFlag farPaused_;  // of late, for a moment
     int checkCount_ = 0;
     int peakTapCount_ = 0;
     int peakTap_ = 0;

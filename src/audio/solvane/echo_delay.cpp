@@ -8,8 +8,8 @@ constexpr size_t kFirstBin = 4;  // from 500 Hz to 3.3 kHz at 16 kHz
 constexpr size_t kBinStep = 2;
 constexpr float kStep = 0.5f;
 constexpr float kLeastPower = 1000;
-constexpr int kLookEvery = 25;  // 100 ms
-constexpr float kClear = 4.5f;  // times the mean coefficient's power; without an echo it is 3
+constexpr int kLookEvery = 12;  // 48 ms
+constexpr float kClear = 5.f;   // times the mean coefficient's power; without an echo it is 3
 
 float Power(float re, float im) {
     return re * re + im * im;

@@ -16,7 +16,9 @@ public:
     void Process(std::span<const slv::Complex16> farEnd, std::span<const slv::Complex16> nearEnd);
 
     static constexpr size_t kDelays = 96;
+    bool IsSuspected() const { return agreeing_ > 1; }
     bool IsKnown() const { return agreeing_ >= kEnough; }
+    void LookAgain() { agreeing_ = 0; }
     size_t Get() const { return delay_; }  // in 4 ms; that of the strongest reflection
 
 private:

@@ -28,6 +28,7 @@ public:
 
     void RestartEnergies();  // after a soft reset
     void Clear();            // after a divergence
+    void ForgetEcho() { mostEcho_ = kUnknownEcho; }
 
     int GetFar() const { return far_; }
     int GetFarPeak() const { return farPeak_; }  // decays slowly
@@ -52,7 +53,7 @@ private:
     static constexpr int32_t kStartFloor = 250 << 16;
     static constexpr int32_t kHighest = 32767 << 16;
 
-    static constexpr float kUnknownEcho = 0.5f;
+    static constexpr float kUnknownEcho = 0.3f;  // of the far end
 
     void FollowFloors(const tBlockState& state);
     void BoundEcho();

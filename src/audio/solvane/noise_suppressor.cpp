@@ -17,7 +17,7 @@ constexpr float kLowBinFloor = 0.1f;
 constexpr size_t kLowBins = 4;
 
 // Noise swings around its mean: only what is louder than its usual peaks is a signal.
-constexpr float kNoiseMargin = 1.5f;
+constexpr float kNoiseMargin = 1.7f;
 constexpr int kMinimumBlocks = 500;  // a second, longer than a voice stays on one tone
 constexpr float kMeanToMinimum = 1.5f;
 

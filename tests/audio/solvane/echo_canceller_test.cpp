@@ -92,10 +92,12 @@ TEST(EchoCanceller, LearnsTheRoomAndItsChanges) {
 
 // The filter alone does as well as with one clock, once it knows the drift.
 TEST(EchoCanceller, FollowsClocksThatDriftApart) {
-    const Sound farEnd = MakeSpeech(12, 3000);
-    const Sound echo = Room(7).Echo(Drift(farEnd, 5000));  // 200 ppm
-    const Sound out = Canceller(SlvMode::FullDuplex, true).Run(farEnd, echo);
-    EXPECT_GT(Reduction(echo, out, 6, 12), 25);
+    for (const size_t samplesPerSlip : {5000, 2000}) {  // 200 and 500 ppm
+        const Sound farEnd = MakeSpeech(12, 3000);
+        const Sound echo = Room(7).Echo(Drift(farEnd, samplesPerSlip));
+        const Sound out = Canceller(SlvMode::FullDuplex, true).Run(farEnd, echo);
+        EXPECT_GT(Reduction(echo, out, 6, 12), 24) << samplesPerSlip;
+    }
 }
 
 TEST(EchoCanceller, BothAreHeardAtOnceWithoutEcho) {

@@ -61,7 +61,8 @@ inline double AudibleSeconds(const Sound& echo, const Sound& out, double from, d
     int audible = 0;
     for (double t = from; t + kFrame + kDelay <= to; t += kFrame) {
         const double left = Rms(Part(out, t + kDelay, t + kDelay + kFrame));
-        audible += left > 0.1 * Rms(Part(echo, t, t + kFrame)) && left > 0.0316 * usual;
+        const double before = Rms(Part(echo, t, t + kFrame));
+        audible += before > 0 && left > 0.1 * before && left > 0.0316 * usual;
     }
     return audible * kFrame;
 }
