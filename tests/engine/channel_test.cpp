@@ -73,6 +73,33 @@ TEST_F(Channels, ListTheirPayloadTypesWhenACodecHasGone) {
     }
 }
 
+TEST_F(Channels, LetGoOfAVideoCodecThatIsTakenAway) {
+    uint32_t channel = 0;
+    int released = 0;
+    ASSERT_EQ(ZelVideoCreateChannel(&channel), 0u);
+    PlainVideoCodec codec;
+    tZelVideoCodec record = codec.Record();
+    record.context = &released;
+    record.encode = [](void*, uint32_t, tZelVideoEncodeRequest*) { return 0u; };
+    record.release = [](void* count, uint32_t, uint32_t) {
+        ++*static_cast<int*>(count);
+        return 0u;
+    };
+    ASSERT_EQ(ZelVideoRegisterCodec(channel, &record, 0), 0u);
+    tZelVideoEncoder encoder{};
+    encoder.codec = record.name;
+    encoder.payload_type = 100;
+    ASSERT_EQ(ZelVideoSetEncoderParams(channel, &encoder), 0u);
+    tZelVideoArs rates{};  // it sends with the built-in codec, from the next picture on
+    ASSERT_EQ(ZelVideoGetArsParams(channel, &rates), 0u);
+    rates.enable = 1;
+    ASSERT_EQ(ZelVideoSetArsParams(channel, &rates), 0u);
+    ASSERT_EQ(ZelVideoUnregisterCodec(channel, record.name, nullptr), 0u);
+    EXPECT_EQ(released, 1);
+    EXPECT_EQ(ZelVideoDeleteChannel(channel), 0u);
+    EXPECT_EQ(released, 1);
+}
+
 TEST_F(Channels, StartRightAfterEveryRefusal) {
     WireEnd end;
     const auto udp = [](tZelAudioStart& start, const char* host, uint16_t port) {

@@ -144,7 +144,7 @@ TEST(Scarcity, AForkedChildHasNoEngineUntilItStartsOne) {
             uint32_t channel = 0;
             bool right = ZelaudioCreateChannel(&channel) == ZEL_NO_ENGINE &&
                          ZelaudioDeleteChannel(parent.channel) == ZEL_NO_ENGINE && ZelExit() == 0;
-            if (i == 0) {
+            if (i == 0 && kKeepsUp) {  // the thread sanitizer allows no thread there
                 right &= ZelInit() == 0;
                 WireEnd own;
                 right &= own.Start() == 0 && WaitFor([&] { return !own.TakeSent().empty(); });
