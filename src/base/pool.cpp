@@ -20,6 +20,20 @@ constexpr size_t ServedSize(size_t blockSize) {
     return (std::max<size_t>(blockSize, 8) + 4 + 15) / 16 * 16 - 4;
 }
 
+// In either list for all that are in both and one more, so that Free never allocates.
+template <class List>
+bool MakeRoomForOne(List& first, List& second) {
+    const size_t all = first.size() + second.size() + 1;
+    try {
+        for (List* const list : {&first, &second}) {
+            if (list->capacity() < all) list->reserve(2 * all);
+        }
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 void FreeBlock(void* block) {
@@ -105,6 +119,11 @@ void* tBlockPool::Alloc(size_t size) {
     } else {
         Chunk* const added = NewChunk(guard);
         if (!added) return nullptr;
+        if (!MakeRoomForOne(inUse_, empty_)) {
+            guard.unlock();
+            RawFree(added, added->bytes);
+            return nullptr;
+        }
         inUse_.push_back(added);
     }
     Chunk& chunk = *inUse_.back();
@@ -129,7 +148,8 @@ size_t tBlockPool::Purge() {
     std::vector<Chunk*> chunks;
     {
         const std::lock_guard guard(lock_);
-        chunks.swap(empty_);
+        chunks = empty_;
+        empty_.clear();  // its room is needed again
     }
     size_t released = 0;
     for (Chunk* chunk : chunks) {

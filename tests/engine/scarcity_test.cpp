@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <new>
 #include <vector>
@@ -40,7 +41,8 @@ std::vector<uint32_t> OpenVideoCalls() {
     for (uint16_t port = kFirstPort; channels.size() < 400; port += 4) {
         uint32_t sound = 0, pictures = 0;
         if (ZelaudioCreateChannel(&sound) == 0 && Start(sound, port, port, false) == 0 &&
-            ZelVideoCreateChannel(&pictures) == 0 && Start(pictures, port + 2, port + 2, true) == 0) {
+            ZelVideoCreateChannel(&pictures) == 0 &&
+            Start(pictures, port + 2, port + 2, true) == 0) {
             channels.insert(channels.end(), {sound, pictures});
             continue;
         }
@@ -110,25 +112,41 @@ TEST(Scarcity, CallsGoOnWhereNoMoreCanBeOpened) {
 
 TEST(Scarcity, ACallOutlivesALackOfMemory) {
     const VirtualSound sound(Hum(400, 16000, 60));
+    const TemporaryFolder cameras;
+    cameras.Write("camera.pattern", "I420 176x144 10\n");
+    setenv("ZEL_CAMERAS", cameras.Path().c_str(), 1);
     ASSERT_EQ(ZelInit(), 0u);
-    uint32_t speaker = 0, listener = 0, heard = 0, count = 1;
-    ASSERT_EQ(ZelaudioCreateChannel(&speaker), 0u);
-    ASSERT_EQ(ZelaudioCreateChannel(&listener), 0u);
-    ASSERT_EQ(Start(speaker, 22000, 22002, false), 0u);
-    ASSERT_EQ(Start(listener, 22002, 22000, false), 0u);
-    ASSERT_TRUE(WaitFor([&] {
-        count = 1;
-        return ZelaudioEnumParticipants(listener, &count, &heard, 0) == 0 && count == 1;
-    }));
+    unsetenv("ZEL_CAMERAS");
+    ASSERT_EQ(ZelVideoSetCaptureDevice(nullptr), 0u);
+    std::array<uint32_t, 4> channels{};
+    for (uint16_t i = 0; i < 4; ++i) {  // both ends of the sound, and of the pictures
+        const bool video = i >= 2;
+        ASSERT_EQ((video ? ZelVideoCreateChannel : ZelaudioCreateChannel)(&channels[i]), 0u);
+        const auto port = uint16_t(22000 + 2 * i);
+        ASSERT_EQ(Start(channels[i], port, uint16_t(i % 2 ? port - 2 : port + 2), video), 0u);
+    }
+    const auto goesOn = [&] {
+        return WaitFor([&] {
+            uint32_t count = 1, speaker = 0, shown = 0;
+            tZelAudioStatistics voice{};
+            tZelVideoStatistics pictures{};
+            ZelaudioEnumParticipants(channels[1], &count, &speaker, 0);
+            ZelaudioGetIncomingStatistics(channels[1], speaker, &voice);
+            ZelVideoEnumParticipants(channels[3], &(count = 1), &shown, 0);
+            ZelVideoGetIncomingStatistics(channels[3], shown, &pictures);
+            return voice.received > 20 && pictures.pictures > 5;
+        });
+    };
+    ASSERT_TRUE(goesOn());
     failingShare = 20;
     Sleep(2000);
     failingShare = 0;
-    ZelaudioResetIncomingStatistics(listener, heard);
-    EXPECT_TRUE(WaitFor([&] {
-        tZelAudioStatistics statistics{};
-        ZelaudioGetIncomingStatistics(listener, heard, &statistics);
-        return statistics.received > 20;
-    }));
+    for (const uint32_t channel : {channels[1], channels[3]}) {
+        uint32_t count = 1, other = 0;
+        ZelaudioEnumParticipants(channel, &count, &other, 0);
+        ZelaudioResetIncomingStatistics(channel, other);
+    }
+    EXPECT_TRUE(goesOn());
     EXPECT_EQ(ZelExit(), 0u);
 }
 

@@ -43,7 +43,10 @@ private:
             std::error_code error;
             lost_ = !fs::exists(path_, error);
             if (lost_) return;
-            if (const auto picture = file_->Next(current)) sink_(*picture, pacer.BeginOf(current));
+            TryStep([&] {
+                if (const auto picture = file_->Next(current))
+                    sink_(*picture, pacer.BeginOf(current));
+            });
         }
     }
 

@@ -207,7 +207,7 @@ bool V4l2Camera::TakePicture() {
     buffer.memory = V4L2_MEMORY_MMAP;
     if (!calls_.Ask(fd_, VIDIOC_DQBUF, &buffer)) return false;
     if (buffer.index >= buffers_.size()) return false;
-    if (!(buffer.flags & V4L2_BUF_FLAG_ERROR)) DeliverPicture(buffer);
+    if (!(buffer.flags & V4L2_BUF_FLAG_ERROR)) TryStep([&] { DeliverPicture(buffer); });
     return QueueBuffer(buffer.index);
 }
 

@@ -93,7 +93,7 @@ void tCaptureDeviceInputCallback::ThreadProc() {
     while (!StopEvent().Wait(pacer.SleepMs(next, clock_.TickMs()))) {
         const uint64_t ended = pacer.CountEnded(clock_.TickMs());
         const uint64_t last = std::min(ended, next + kMostAtOnce);
-        for (; next < last; ++next) TakePicture(pacer.BeginOf(next));
+        for (; next < last; ++next) TryStep([&] { TakePicture(pacer.BeginOf(next)); });
         next = ended;
     }
 }
