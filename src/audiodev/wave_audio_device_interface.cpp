@@ -79,9 +79,11 @@ uint32_t tiWaveAudioDeviceInterface::GetExcessLatencyMs() {
 
 bool tiWaveAudioDeviceInterface::IsUpToDate(Dir direction) const {
     const Side& side = Of(direction);
+    const PcmStream::Place place = side.stream ? side.stream->GetPlace() : PcmStream::Place::Lost;
+    if (place == PcmStream::Place::Moved) return true;
     const auto device = side.devices.GetDeviceOrDefault();
     if (!side.stream) return !device;
-    return device && device->id == side.id && side.stream->HasKeptDevice();
+    return device && device->id == side.id && place == PcmStream::Place::Own;
 }
 
 int32_t tiWaveAudioDeviceInterface::GetMaxKsRate(uint32_t& captureRate, uint32_t& renderRate) {

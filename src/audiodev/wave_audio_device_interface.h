@@ -23,7 +23,8 @@ public:
     int32_t GetPosition(Dir direction, uint32_t& samples) override;
     uint32_t GetExcessLatencyMs() override;
 
-    // Whether it plays or records on the device that is selected now, or there is none to open.
+    // Whether it plays or records on the device that is selected now, or where the user has moved
+    // it, or there is none to open.
     bool IsUpToDate(Dir direction) const;
 
     // The devices' own rates, at most 48000 Hz; kDeviceNotAvailable when one is missing.

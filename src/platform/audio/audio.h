@@ -57,8 +57,10 @@ public:
     // fixed lead would starve it.
     virtual bool Position(uint32_t& samples) = 0;
 
-    // False once the device has been away, also when it is back or the sound goes on elsewhere.
-    virtual bool HasKeptDevice() = 0;
+    // Where its sound is now. Lost once the device has been away, also when it is back or the sound
+    // goes on elsewhere; Moved when the user has taken it to another device.
+    enum class Place { Own, Moved, Lost };
+    virtual Place GetPlace() = 0;
 
     // The latency that the last Position left out.
     virtual uint32_t ExcessLatencyMs() = 0;

@@ -8,6 +8,7 @@
 
 namespace {
 
+constexpr pa_usec_t kMovedByServer = 1'000'000;
 constexpr pa_usec_t kLongestCycle = 100'000;
 constexpr pa_usec_t kShortestQuestionInterval = 10'000;
 constexpr pa_usec_t kLongestQuestionInterval = 1'000'000;
@@ -32,6 +33,7 @@ PulseStream::PulseStream(PulseAudio& owner, pa_context* context, uint32_t rate,
         [](pa_stream* stream, void* context) {
             auto* const self = static_cast<PulseStream*>(context);
             self->deviceBefore_ = std::exchange(self->device_, pa_stream_get_device_index(stream));
+            self->movedAt_ = pa_rtclock_now();
         },
         this);
     pa_stream_set_latency_update_callback(
@@ -42,18 +44,21 @@ bool PulseStream::WaitUntilReady() {
     if (!stream_) return false;
     owner_.WaitUntil([this] { return pa_stream_get_state(stream_) != PA_STREAM_CREATING; });
     if (IsGone()) return false;
-    device_ = pa_stream_get_device_index(stream_);
+    ownDevice_ = device_ = pa_stream_get_device_index(stream_);
     return true;
 }
 
-// The server may have moved the sound to another device just before.
+// The server takes the sound of a device that vanishes to another one just before it says so.
 void PulseStream::OnDeviceGone(uint32_t index) {
-    if (index == device_ || index == deviceBefore_) hasKeptDevice_ = false;
+    const bool hasJustMoved = pa_rtclock_now() - movedAt_ < kMovedByServer;
+    if (index == device_ || (index == deviceBefore_ && hasJustMoved)) hasLostDevice_ = true;
 }
 
-bool PulseStream::HasKeptDevice() {
+PcmStream::Place PulseStream::GetPlace() {
     const PulseLock lock(owner_.loop_);
-    return hasKeptDevice_ && !IsGone();
+    if (hasLostDevice_ || IsGone()) return Place::Lost;
+    const bool isRedirected = !owner_.monitor_.empty();
+    return device_ == ownDevice_ || isRedirected ? Place::Own : Place::Moved;
 }
 
 void PulseStream::Close() {

@@ -19,7 +19,7 @@ public:
     void Stop() override;
     bool Queue(PcmBlock& block) override;
     bool Position(uint32_t& samples) override;
-    bool HasKeptDevice() override;
+    Place GetPlace() override;
     uint32_t ExcessLatencyMs() override { return 0; }
 
     // Under the main loop's lock: waits until the server has made the stream.
@@ -66,9 +66,11 @@ private:
     pa_usec_t lastExchange_ = 0;
     pa_usec_t nextQuestion_ = 0;
     pa_usec_t questionInterval_ = 0;
+    uint32_t ownDevice_ = PA_INVALID_INDEX;
     uint32_t device_ = PA_INVALID_INDEX;  // that plays or records it now
     uint32_t deviceBefore_ = PA_INVALID_INDEX;
-    bool hasKeptDevice_ = true;
+    pa_usec_t movedAt_ = 0;
+    bool hasLostDevice_ = false;
 };
 
 class PulseRenderStream final : public PulseStream {

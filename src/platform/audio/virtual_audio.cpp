@@ -66,9 +66,9 @@ public:
         return true;
     }
 
-    bool HasKeptDevice() override {
+    Place GetPlace() override {
         const tLockGuard guard(owner_.lock_);
-        return !IsGone();
+        return IsGone() ? Place::Lost : Place::Own;
     }
 
     uint32_t ExcessLatencyMs() override { return 0; }

@@ -95,11 +95,14 @@ TEST_P(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
     ASSERT_TRUE(one && two);
     server->Control("unload-module " + first);
     EXPECT_TRUE(has({"Twin (2)"}));
-    EXPECT_FALSE(one->HasKeptDevice());
-    EXPECT_TRUE(two->HasKeptDevice());
+    EXPECT_EQ(one->GetPlace(), PcmStream::Place::Lost);
+    EXPECT_EQ(two->GetPlace(), PcmStream::Place::Own);
     first = plugIn("twin1");
     EXPECT_TRUE(has({"Twin (2)", "Twin"}));
-    EXPECT_FALSE(one->HasKeptDevice()) << "even if the sound goes on elsewhere";
+    EXPECT_EQ(one->GetPlace(), PcmStream::Place::Lost) << "even if the sound goes on elsewhere";
+
+    server->Control("move-sink-input $(pactl list short sink-inputs | tail -1 | cut -f1) ci_spk2");
+    EXPECT_TRUE(Soon([&] { return two->GetPlace() == PcmStream::Place::Moved; }));
 }
 
 TEST_P(Pulse, MovesOnlyItsOwnVolume) {
