@@ -9,8 +9,6 @@ namespace {
 
 constexpr uint32_t kMaxPacketTicks = 1920;  // 240 ms
 constexpr uint32_t kMaxPayload = 1400;
-// What the copies may add to the bit rate of the mode. Less would leave the slow modes without any.
-constexpr uint32_t kCopyBitRate = 8000;
 
 }  // namespace
 
@@ -86,9 +84,10 @@ void tCodecInstance::AllowCopies() {
     encoder_->SetFormat(&format);
 }
 
-void tCodecInstance::ProtectAgainst(uint32_t lossPercent) {
-    if (lossPercent == loss_) return;
+void tCodecInstance::ProtectAgainst(uint32_t lossPercent, uint32_t extraBitRate) {
+    if (lossPercent == loss_ && extraBitRate == extraBitRate_) return;
     loss_ = lossPercent;
+    extraBitRate_ = extraBitRate;
     ChooseCopies();
 }
 
@@ -108,7 +107,7 @@ void tCodecInstance::ChooseCopies() {
     uint32_t bitRate = 0;
     encoder_->GetClass()->GetModes({&bitRate, 1}, mode_);
     params.mask = tZantRateParams::kBitRate | tZantRateParams::kLoss;
-    params.bitRate = bitRate + kCopyBitRate;
+    params.bitRate = bitRate + extraBitRate_;
     params.loss = loss_;
     control->SetRateParams(&params);
 }

@@ -42,8 +42,9 @@ public:
     bool SetFormat(const tSoundFormat& format);
 
     // Where the codec can, packets carry copies of those before them, as many as this loss calls
-    // for. Their voice takes fewer bits then. Allocates nothing.
-    void ProtectAgainst(uint32_t lossPercent);
+    // for. Their voice takes fewer bits then: with the copies it is `extraBitRate` more than the
+    // mode's at most. Allocates nothing.
+    void ProtectAgainst(uint32_t lossPercent, uint32_t extraBitRate);
 
     const tiSoundEncoder& Encoder() const { return *encoder_; }
 
@@ -57,5 +58,6 @@ private:
     uint32_t maxFrames_ = 0;
     uint32_t mode_ = 0;  // as set
     uint32_t loss_ = 0;
+    uint32_t extraBitRate_ = 0;
     std::vector<int16_t> converted_;
 };

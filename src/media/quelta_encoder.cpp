@@ -320,7 +320,7 @@ bool tQueltaEncoder::SetCurrCodec(uint32_t codecType) {
     }
     codecType_ = codecType;
     instance_ = std::move(instance);
-    instance_->ProtectAgainst(loss_);
+    instance_->ProtectAgainst(loss_, extraBitRate_);
     PrepareBuffers();
     return true;
 }
@@ -391,10 +391,11 @@ int32_t tQueltaEncoder::SetParams(const tAudioEncoderParams& params) {
     return 0;
 }
 
-void tQueltaEncoder::ProtectAgainst(uint32_t lossPercent) {
+void tQueltaEncoder::ProtectAgainst(uint32_t lossPercent, uint32_t extraBitRate) {
     const tLockGuard guard(lock_);
     loss_ = lossPercent;
-    if (instance_) instance_->ProtectAgainst(loss_);
+    extraBitRate_ = extraBitRate;
+    if (instance_) instance_->ProtectAgainst(loss_, extraBitRate_);
 }
 
 tAudioEncoderState tQueltaEncoder::GetState() const {

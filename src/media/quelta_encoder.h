@@ -75,8 +75,9 @@ public:
     int32_t SetParams(const tAudioEncoderParams& params);
     tAudioEncoderState GetState() const;
 
-    // Packets carry copies of those before them, where the codec can, as this loss calls for.
-    void ProtectAgainst(uint32_t lossPercent);
+    // Packets carry copies of those before them, where the codec can, as this loss calls for. They
+    // add `extraBitRate` at most.
+    void ProtectAgainst(uint32_t lossPercent, uint32_t extraBitRate);
 
     // Without the encoder's lock.
     uint32_t GetTimestamp() const { return static_cast<uint32_t>(timestamp_); }
@@ -142,6 +143,7 @@ private:
     std::unique_ptr<tCodecInstance> instance_;
     uint32_t grouping_ = 1;
     uint32_t loss_ = 0;  // percent, on the way to the other end
+    uint32_t extraBitRate_ = 0;
     uint32_t inputRate_;
     std::vector<int16_t> frame_;  // one packet's samples, as far as they have come
     size_t filled_ = 0;

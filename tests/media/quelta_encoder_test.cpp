@@ -274,7 +274,7 @@ TEST_F(QueltaEncoder, CopiesFollowTheLossAndTheClientsModeStays) {
     for (const uint32_t frames : {1, 3}) {
         for (uint32_t mode = 0; mode < 6; ++mode) {
             SCOPED_TRACE(testing::Message() << "mode " << mode << ", " << frames << " frames");
-            encoder_.ProtectAgainst(10);
+            encoder_.ProtectAgainst(10, 8000);
             set(mode, frames);
             Speak(120);
             sent_.clear();
@@ -282,7 +282,7 @@ TEST_F(QueltaEncoder, CopiesFollowTheLossAndTheClientsModeStays) {
             const size_t withCopies = bytes();
             EXPECT_EQ(encoder_.GetState().codecFormat.mode, mode);
 
-            encoder_.ProtectAgainst(0);
+            encoder_.ProtectAgainst(0, 8000);
             Speak(120);
             sent_.clear();
             Speak(600);
@@ -309,7 +309,7 @@ TEST_F(QueltaEncoder, AllocatesNothingOnceWarm) {
     encoder_.PushSamples(samples);
     const AllocationCounter withCopies;
     for (const uint32_t loss : {10, 0, 30, 1}) {
-        encoder_.ProtectAgainst(loss);
+        encoder_.ProtectAgainst(loss, 8000);
         encoder_.PushSamples(samples);
     }
     EXPECT_EQ(withCopies.Count(), 0u);
