@@ -91,13 +91,16 @@ static void end_film(void) {
 
 static uint32_t channel;
 
-/* The bit rate follows what the line can carry, from a start that most lines can. */
+/* The bit rate follows what the line can carry, from a start that most lines can. Where it is low,
+ * pictures get smaller, in place of coming slowly. */
 static void adapt_rate(void) {
     tZelVideoArs rates;
     if (ZelVideoGetArsParams(channel, &rates) != ZEL_OK) return;
     rates.enable = 1;
     rates.start_rate = 500000;
-    rates.maximum_rate = 1000000;
+    rates.maximum_rate = 2500000;
+    rates.minimum_frame_rate = 25;
+    rates.profile_mode = 1;
     ZelVideoSetArsParams(channel, &rates);
 }
 

@@ -220,7 +220,8 @@ typedef void (*tZelDeviceHandler)(void* context);
  * running, except when called in a callback. */
 ZEL_API uint32_t zelSetNotificationHandler(tZelNotificationHandler handler, void* context);
 
-/* Watches the processor load and makes video cheaper before the machine is overloaded. */
+/* Watches the processor load and makes video cheaper before the machine is overloaded. It runs from
+ * the start only where a container allows less time than its processors have. */
 typedef struct tCPUMonParams {
     uint8_t on;
     float system;  /* percent: load of the whole machine */
@@ -1508,10 +1509,12 @@ typedef struct tZelVideoArs {
     uint32_t profile;    /* 3 (else 5 when enabled) */
     uint32_t start_rate; /* bit/s, as the next two */
     uint32_t maximum_rate;
-    uint32_t minimum_rate; /* 50000 at first: too much beside sound on a line of 100 kbit/s */
+    uint32_t minimum_rate; /* 50000 at first. Where the line hasn't even room for this beside the
+                            * sound, single pictures come */
     float maximum_frame_rate;
-    /* 5 at first. Large pictures rather come slowly than coarse: 640 x 480 with 500 kbit/s 12 times a
-     * second, unless you ask for more here. */
+    /* 5 at first. Pictures rather come slowly than coarse: 640 x 480 with 500 kbit/s 12 times a second,
+     * unless you ask for more here, or choose frame_rate (ZelVideoSetEncoderParams) before you enable
+     * this: then they come as often at start_rate and above, and ever more slowly below it. */
     float minimum_frame_rate;
     uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;

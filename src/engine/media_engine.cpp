@@ -8,6 +8,7 @@
 #include "engine/stream_recorder.h"
 #include "engine/video_render_object.h"
 #include "perf/perf_monitor.h"
+#include "platform/cpu_time.h"
 #include "platform/per_process.h"
 #include "video/video_log.h"
 
@@ -41,6 +42,8 @@ uint32_t tMediaEngine::Init() {
     auto engine = std::make_unique<tMediaEngine>();
     const uint32_t result = engine->Open(kAudioKind | kVideoKind);
     if (result == ZEL_OK) {
+        // Pictures that use up a container's time would stop the voice too.
+        if (HasProcessorQuota()) tPerfMonitor::Instance()->Start();
         TheInstance() = engine.release();
         return ZEL_OK;
     }

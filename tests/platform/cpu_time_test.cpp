@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "support/temporary_folder.h"
+
 namespace {
 
 struct Moment {
@@ -16,6 +18,18 @@ struct Moment {
 };
 
 }  // namespace
+
+TEST(CpuTime, KnowsHowMuchAContainerMayUse) {
+    const TemporaryFolder folder;
+    const auto read = [&](const char* text) {
+        folder.Write("cpu.max", text);
+        return ReadProcessorQuota((folder / "cpu.max").c_str());
+    };
+    EXPECT_EQ(read("50000 100000\n"), 0.5);
+    EXPECT_GT(read("max 100000\n"), 1e6);
+    EXPECT_GT(read(""), 1e6);
+    EXPECT_GT(ReadProcessorQuota("nowhere"), 1e6);
+}
 
 // A thread that works without a pause has used what has passed. Others may interrupt it, but hardly
 // in every one of many short moments. On a virtual machine the thread's time runs in leaps, so only

@@ -21,8 +21,8 @@ constexpr uint32_t kStartMs = 100;
 constexpr uint16_t kOpeningPackets = 16;
 constexpr float kLeastDelay = 40;
 constexpr float kMostDelay = 2000;
-// Longer than anything that packets wait for: the decoder doesn't keep up.
-constexpr uint32_t kLongestStayMs = 6000;
+// Past its time: the decoder doesn't keep up, and a key picture is nearer to the present.
+constexpr uint32_t kMostLagMs = 1000;
 constexpr uint32_t kOvertakenMs = 40;
 constexpr uint32_t kLongestParityWait = 400;
 
@@ -237,11 +237,13 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
     const float least =
         std::max({static_cast<float>(retransmission_.Hold()), parityHold_, kLeastDelay});
     const tPlayoutMargin::Plan plan = margin_.MakePlan(Timestamp(first), first.arrivalTime, least);
-    if (plan.delay > kMostDelay || now - first.arrivalTime > kLongestStayMs) {
+    due = first.arrivalTime + static_cast<int32_t>(plan.delay);
+    const uint32_t longestStay =
+        static_cast<uint32_t>(std::max(plan.delay, 0.0f)) + retransmission_.Limit() + kMostLagMs;
+    if (plan.delay > kMostDelay || now - first.arrivalTime > longestStay) {
         Restart();
         return nullptr;
     }
-    due = first.arrivalTime + static_cast<int32_t>(plan.delay);
     if (static_cast<int32_t>(now - due) < 0) return nullptr;
     if (const uint16_t gap = Gap()) {
         if (WaitForMissing(now, due) || WaitForParity(now, due, plan.margin)) return nullptr;

@@ -144,7 +144,7 @@ TEST(VideoParticipant, TakesTurnsWhenThereIsTooMuchToDecode) {
     for (const uint32_t peer : {3, 4}) channel.decoder.RegisterParticipant(peer);
     const auto first = channel.decoder.GetParticipant(3);
     first->AddListener(&channel);
-    for (uint32_t picture = 0; picture < 50; ++picture, channel.clock.Advance(40)) {
+    for (uint32_t picture = 0; picture < 30; ++picture, channel.clock.Advance(40)) {
         for (const uint32_t peer : {3, 4}) channel.Push(peer, picture, picture == 0);
     }
     channel.showMs = 30;
@@ -154,7 +154,7 @@ TEST(VideoParticipant, TakesTurnsWhenThereIsTooMuchToDecode) {
     EXPECT_GT(channel.decoder.GetParticipant(4)->GetStatistics().totals.pictures, 0u);
     while (channel.decoder.ProcessDecode() == 0) {
     }
-    EXPECT_EQ(channel.last.picture, 49u);
+    EXPECT_EQ(channel.last.picture, 29u);
     first->RemoveListener(&channel);
 }
 

@@ -195,10 +195,10 @@ TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
         Buffer b;  // a decoder that falls behind doesn't show what was true long ago
         started(b);
         uint16_t sequence = 1005;
-        for (; sequence < 1355; ++sequence, b.clock.Advance(20)) b.Push(sequence);
+        for (; sequence < 1105; ++sequence, b.clock.Advance(20)) b.Push(sequence);
         EXPECT_THAT(b.Take(), ElementsAre());
         for (int i = 0; i < 3; ++i) b.Push(sequence++);
-        EXPECT_THAT(b.Run(200), ElementsAre(1355, 1356, 1357));
+        EXPECT_THAT(b.Run(200), ElementsAre(1105, 1106, 1107));
     }
 }
 
