@@ -9,7 +9,7 @@ constexpr float kDrift = 0.001f;  // what the expected arrival gives way for eac
 // The next margin, for a packet that needed so much of this one.
 double NextMargin(double margin, double needed, double mediaMs) {
     constexpr double kLongestRise = 150;  // more is a line that is too full: pictures go on
-    constexpr double kFallPerMs = 0.0003;
+    constexpr double kFallPerMs = 0.0005;
     if (needed > margin) return std::min(needed, std::max(margin * 1.03, kLongestRise));
     if (needed > 0.8 * margin) return margin;
     return margin * (1 - std::clamp(mediaMs * kFallPerMs, 0.0, 0.9));
