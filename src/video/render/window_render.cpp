@@ -86,7 +86,9 @@ void tWindowRender::CloseSurface() {
     current_ = {};
 }
 
-void tWindowRender::Render(const tVideoFrameRef& frame, bool newFormat) {
+void tWindowRender::Render(const tVideoFrameRef& picture, bool newFormat) {
+    const tVideoFrameRef frame = ToRgb24(picture);
+    if (!frame) return;
     const uint32_t flags = Params().render.flags;
     if (flags & RENDER_FLAG_MIRROR) tVideoFramePool::MirrorFrame(*frame);
     {
@@ -96,6 +98,14 @@ void tWindowRender::Render(const tVideoFrameRef& frame, bool newFormat) {
     if (newFormat && (flags & RENDER_FLAG_FIT_WINDOW))
         surface_->Resize({frame->image.width, frame->image.height});
     surface_->Invalidate();
+}
+
+tVideoFrameRef tWindowRender::ToRgb24(const tVideoFrameRef& frame) {
+    const tImage& image = frame->image;
+    if (image.format == kRgb24) return frame;
+    static const tConvertStage narrow = FindColorConverter(kRgb32, kRgb24);
+    tVideoFrameRef converted = Pool().Take(kRgb24, image.width, image.height);
+    return converted && narrow(image.View(), converted->image) ? converted : tVideoFrameRef{};
 }
 
 void tWindowRender::OnPaint(const tCanvas& canvas) {
@@ -125,7 +135,6 @@ void tWindowRender::OnShown() {
 
 // Empty when nothing was drawn.
 tVideoRenderRect tWindowRender::DrawFrame(const tVideoFrameRef& frame, const tCanvas& canvas) {
-    if (frame->image.format != kRgb24) return {};
     const tWindowSize size =
         FindDrawSize({frame->image.width, frame->image.height}, {canvas.width, canvas.height});
     const tVideoFrameRef scaled = ScaleTo(size, frame);

@@ -16,7 +16,7 @@ public:
 private:
     uint32_t OpenSurface() override;
     void CloseSurface() override;
-    void Render(const tVideoFrameRef& frame, bool newFormat) override;
+    void Render(const tVideoFrameRef& picture, bool newFormat) override;
 
     void OnPaint(const tCanvas& canvas) override;
     void OnShown() override;
@@ -25,6 +25,7 @@ private:
     tWindowSurface::Result ClaimWindow();
     void LeaveWindow();
 
+    tVideoFrameRef ToRgb24(const tVideoFrameRef& frame);
     tVideoRenderRect DrawFrame(const tVideoFrameRef& frame, const tCanvas& canvas);
     tWindowSize FindDrawSize(tWindowSize picture, tWindowSize client) const;
     tVideoFrameRef ScaleTo(tWindowSize size, const tVideoFrameRef& frame);

@@ -39,8 +39,10 @@ TEST_F(WindowRender, PlacesThePictureAsTheFlagsSay) {
     const struct {
         uint32_t flags;
         Rect drawn;
+        uint32_t format = kRgb24;
     } cases[] = {
         {0, {0, 0, 352, 100}},
+        {0, {0, 0, 352, 100}, kRgb32},
         {RENDER_FLAG_CENTER, {24, 0, 376, 100}},
         {RENDER_FLAG_SCALE, {0, 0, 400, 100}},
         {RENDER_FLAG_SCALE | RENDER_FLAG_KEEP_ASPECT, {0, 0, 122, 100}},
@@ -52,7 +54,7 @@ TEST_F(WindowRender, PlacesThePictureAsTheFlagsSay) {
         ASSERT_TRUE(window_->Turn());
         EXPECT_EQ(window_->At(200, 50), 0u);  // black without a picture
         EXPECT_FALSE(window_->Turn());
-        source_->Show(kRgb24, 352, 288, 0x40);
+        source_->Show(c.format, 352, 288, 0x40);
         ASSERT_TRUE(AwaitPaint());
         EXPECT_EQ(window_->told.first, "Tavrel::tWindowRender::OnDrawEnd");
         EXPECT_EQ(window_->told.second, c.drawn);
