@@ -49,7 +49,7 @@ tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind k
       kind_(kind),
       name_(MakeName(kind, handle)),
       newcomers_(engine.GetRawPool()),
-      queue_(engine.GetRawPool()),
+      queue_(engine.GetRawPool(), handle),
       audio_(kind == kAudioKind ? std::make_unique<tChannelAudio>(*this) : nullptr),
       video_(kind == kVideoKind ? std::make_unique<tChannelVideo>(*this) : nullptr),
       part_(audio_ ? static_cast<tChannelPart&>(*audio_) : *video_),
@@ -64,6 +64,7 @@ uint32_t tMediaChannel::Open() {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Open(type=%X)", GetName(), kind_);
     const tLockGuard guard(lock_);
     if (const uint32_t result = part_.Open()) return result;
+    part_.SetLogLevel(queue_.GetLogLevel());
     state_ = tChannelState::Stopped;
     {
         const tLockGuard session(session_.GetLock());
@@ -100,9 +101,8 @@ void tMediaChannel::Close() {
 uint32_t tMediaChannel::SetLogLevel(uint32_t level) {
     const tLockGuard guard(lock_);
     session_.SetLogLevel(level);
-    if (state_ == tChannelState::Closed) return ZEL_OK;
     queue_.SetLogLevel(level);
-    part_.SetLogLevel(level);
+    if (state_ != tChannelState::Closed) part_.SetLogLevel(level);
     return ZEL_OK;
 }
 

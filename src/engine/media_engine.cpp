@@ -121,8 +121,8 @@ uint32_t tMediaEngine::CreateChannel(tMediaKind kind, uint32_t& handle) {
     if (!Channels().Insert(next, channel)) return ZEL_FAILED;
     uint32_t result = ZEL_NO_MEMORY;
     TryStep([&] {
-        result = channel->SetLogLevel(logLevel_);
-        if (result == ZEL_OK) result = channel->Open();
+        channel->SetLogLevel(logLevel_);
+        result = channel->Open();
     });
     if (result != ZEL_OK) {
         DeleteChannel(next);

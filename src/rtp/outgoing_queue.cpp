@@ -21,8 +21,10 @@ struct tOutgoingQueue::Entry {
     bool IsFeedback() const { return packet.codecType == TAV_STAT; }
 };
 
-tOutgoingQueue::tOutgoingQueue(tiAllocator& pool, const Clock& clock)
-    : pool_(pool), clock_(clock), log_("OutgoingQueue.log", "Outgoing Queue") {}
+tOutgoingQueue::tOutgoingQueue(tiAllocator& pool, uint32_t channel, const Clock& clock)
+    : pool_(pool),
+      clock_(clock),
+      log_("OutgoingQueue." + std::to_string(channel) + ".log", "Outgoing Queue", clock) {}
 
 tOutgoingQueue::~tOutgoingQueue() {
     Flush();

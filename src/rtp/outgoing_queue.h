@@ -18,7 +18,9 @@ public:
     static constexpr int32_t kEmpty = -31;
     static constexpr int32_t kHeldBack = -32;  // not due yet
 
-    explicit tOutgoingQueue(tiAllocator& pool, const Clock& clock = Clock::System());
+    // `channel` only names the log file.
+    explicit tOutgoingQueue(tiAllocator& pool, uint32_t channel = 0,
+                            const Clock& clock = Clock::System());
     ~tOutgoingQueue();
 
     // Keeps a copy. False when there is no memory for it: the packet is lost.
@@ -44,6 +46,7 @@ public:
     // Accounts for traffic that left past the queue (retransmissions).
     void AddSentBytes(uint32_t bytes);
 
+    uint32_t GetLogLevel() const { return log_.GetLevel(); }
     bool SetLogLevel(uint32_t level) { return log_.SetLevel(level); }
 
 private:

@@ -764,6 +764,8 @@ TEST_F(Channels, WriteDownWhatTheyDo) {
         ASSERT_NE(found, std::string::npos) << line << "\n" << log;
         place = found;
     }
+    for (const char* name : {"QueltaSession", "QueltaEncoder", "QueltaDecoder", "OutgoingQueue"})
+        EXPECT_TRUE(std::filesystem::exists(sound_.Folder() / (std::string(name) + ".1.log")));
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 struct OutgoingQueue : testing::Test {
     tRawPool pool{8192};
     ManualClock clock;
-    tOutgoingQueue queue{pool, clock};
+    tOutgoingQueue queue{pool, 0, clock};
     std::vector<uint8_t> payload = std::vector<uint8_t>(936, 5);
     std::vector<uint16_t> sent;
 

@@ -57,7 +57,7 @@ private:
 struct VideoEnd : tiSessionListener, tiFrameListener {
     VideoEnd(const Clock& clock, uint32_t number, tiVideoArrivalListener* arrivals = nullptr)
         : net(clock, number, number, true),
-          queue(net.pool, clock),
+          queue(net.pool, 0, clock),
           encoder(queue, &net.session, clock),
           decoder({&net.session, &net.session, arrivals}, clock) {
         net.session.SetListener(this);
