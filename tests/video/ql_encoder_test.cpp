@@ -285,6 +285,24 @@ TEST_F(QLEncoder, FollowsThePicturesFormatAndOutlivesOneThatIsRefused) {
     EXPECT_EQ(Pass(6, 176, 144), 6) << "and again with other settings";
 }
 
+TEST_F(QLEncoder, HasItsSizeAndRateAgainAfterAClientsCodec) {
+    using Size = tVideoCodecParams::Size;
+    constexpr uint32_t kClients = 0x48001;
+    const tZelVideoCodec client{};
+    encoder.GetCodecManager().Register(
+        {.codecType = kClients, .createEncoder = &tExtVideoEncoder::Create, .client = &client});
+    encoder.SetParams({.codec = {.bitRate = 700'000, .codedSize = Size{640, 480}}});
+    encoder.SetParams({.codecType = kClients});
+    encoder.SetParams({.codecType = CT_VIDEO_H264});
+    EXPECT_EQ(coder.params.bitRate, 700'000u);
+    EXPECT_EQ(encoder.GetParams().codec.codedSize, (Size{640, 480}));
+
+    encoder.SetParams({.codecType = kClients, .codec = {.bitRate = 400'000}});
+    encoder.SetParams({.codecType = CT_VIDEO_H264, .codec = {.codedSize = Size{320, 240}}});
+    EXPECT_EQ(coder.params.bitRate, 400'000u) << "what was set last holds";
+    EXPECT_EQ(coder.params.codedSize, (Size{320, 240}));
+}
+
 TEST_F(QLEncoder, KeepsTheShapeOfThingsWhenTheCameraHasAnother) {
     struct {
         uint32_t width, height, takenWidth, takenHeight;

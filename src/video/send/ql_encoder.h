@@ -20,7 +20,8 @@
 
 // The settings of a channel's encoder. What isn't there stays as it is.
 struct tQLEncoderParams {
-    std::optional<uint32_t> codecType{};  // 0: none. A new codec starts with its own settings.
+    // 0: none. A client's codec starts without settings, the built-in one with those it had.
+    std::optional<uint32_t> codecType{};
     tVideoCodecParams codec{};
     std::optional<uint32_t> pixelPercent{};  // of the picture's area; only for H.264
     std::optional<tFecScheme> fec{};
@@ -99,6 +100,7 @@ private:
     void ApplyPosted();
     bool Apply(const tQLEncoderParams& params);
     bool SetCodecType(uint32_t codecType);
+    void KeepSettings();
     bool SetCodecParams(const tVideoCodecParams& params);
     bool SetFecType(const tFecScheme& scheme);
     void ApplyLimits();
@@ -129,8 +131,9 @@ private:
     tLock codingLock_{LockRank::VideoEncoder, "video encoder"};
     uint32_t codecType_ = 0;
     std::unique_ptr<tiVideoEncoder> codec_;
-    tImageFormat format_;   // that the codec takes; none before its first picture
-    tImageFormat refused_;  // the last that it didn't take
+    tVideoCodecParams kept_;  // of the built-in codec, while another one is used
+    tImageFormat format_;     // that the codec takes; none before its first picture
+    tImageFormat refused_;    // the last that it didn't take
     // As asked for; the codec gets less where limits say so.
     Size size_;
     Speed speed_ = Speed::Normal;

@@ -77,6 +77,7 @@ bool tQLEncoderImpl::SetCodecType(uint32_t codecType) {
     if (codecType == codecType_) return true;
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::SetCodecType(%s(%X))",
                   GetCodecTypeName(codecType), codecType);
+    KeepSettings();
     codec_.reset();
     codecType_ = 0;
     format_ = refused_ = {};
@@ -101,13 +102,30 @@ bool tQLEncoderImpl::SetCodecType(uint32_t codecType) {
     }
     codecType_ = codecType;
     tVideoCodecParams params;
-    codec_->GetParams(params);
-    size_ = params.codedSize.value_or(Size{});
-    params = {};
+    if (codecType == CT_VIDEO_H264) params = kept_;
     params.frameRate = frameRate_;
     codec_->SetParams(params);
+    codec_->GetParams(params);
+    size_ = params.codedSize.value_or(Size{});
+    speed_ = params.speed.value_or(Speed::Normal);
     ApplyLimits();
     return true;
+}
+
+// For the built-in codec's return: whoever then names no size or rate means those that there are.
+void tQLEncoderImpl::KeepSettings() {
+    if (!codec_) return;
+    tVideoCodecParams now;
+    codec_->GetParams(now);
+    if (codecType_ == CT_VIDEO_H264) {
+        kept_ = now;
+        kept_.speed = speed_;
+        kept_.sourceFormat.reset();
+        kept_.payloadSize.reset();  // follows the rate
+    } else if (now.bitRate) {
+        kept_.bitRate = now.bitRate;
+    }
+    if (size_.width != 0) kept_.codedSize = size_;
 }
 
 bool tQLEncoderImpl::SetCodecParams(const tVideoCodecParams& params) {
