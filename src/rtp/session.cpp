@@ -72,7 +72,7 @@ RTP_ChannelParams tSession::DefaultChannelParams() {
     if (const std::string host = GetHostName(); !host.empty()) give(0, process + host);
     if (const std::string user = GetLoginName(); !user.empty()) give(kName, user);
     // Peers know the program by this text.
-    give(kTool, std::string("Nimbrel Client ") + GetEngineVersion() + " (win32)");
+    give(kTool, std::string("Nimbrel Client ") + GetEngineVersion() + " (linux)");
     return params;
 }
 

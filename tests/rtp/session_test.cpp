@@ -622,7 +622,7 @@ TEST_F(SessionTest, DescribesBothEnds) {
     EXPECT_EQ(seen.address, kHostA);
     EXPECT_EQ(seen.port, 5000);
     EXPECT_STREQ(seen.name, "Ada");
-    EXPECT_STREQ(seen.tool, "Nimbrel Client 3.2.0.381 (win32)");
+    EXPECT_STREQ(seen.tool, "Nimbrel Client 3.2.0.381 (linux)");
     EXPECT_STREQ(seen.private_prefix, "ab");
     EXPECT_STREQ(seen.private_value, "xyz");
     EXPECT_EQ(b.session.GetPeerInfo(0, seen), 16u);
