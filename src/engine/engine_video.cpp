@@ -1,6 +1,7 @@
 #include "engine/engine_video.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/owed_calls.h"
@@ -22,6 +23,16 @@ bool IsNone(const tZelSize& size) {
 }
 bool IsSame(const tZelSize& a, const tZelSize& b) {
     return a.width == b.width && a.height == b.height;
+}
+
+// The whole picture, made smaller where it must be. Colours have half the size, so sides are even.
+tZelSize FitIn(const tZelSize& room, const tZelSize& picture) {
+    const double scale =
+        std::min({1.0, double(room.width) / picture.width, double(room.height) / picture.height});
+    const auto side = [scale](uint32_t length) {
+        return std::max(2 * static_cast<uint32_t>(std::lround(length * scale / 2)), 2u);
+    };
+    return {side(picture.width), side(picture.height)};
 }
 
 void CopyName(const std::string& name, std::span<char> out, uint32_t* length) {
@@ -66,7 +77,7 @@ uint32_t tEngineVideo::StartImpl() {
 }
 
 void tEngineVideo::StopImpl() {
-    if (capture_) capture_->Stop();
+    if (capture_ && !clientRunsIt_) capture_->Stop();
     pool_.Flush();
 }
 
@@ -136,7 +147,7 @@ uint32_t tEngineVideo::OpenDevice(const char* name) {
     const uint32_t result = WithCapture([&](tCaptureImpl& capture) -> uint32_t {
         if (const uint32_t opened = capture.Open(name ? name : "")) return opened;
         UpdateCaptureSizes();
-        return IsStarted() ? capture.Start() : uint32_t{ZEL_OK};
+        return IsStarted() || clientRunsIt_ ? capture.Start() : uint32_t{ZEL_OK};
     });
     if (result != ZEL_OK) return result;
     const uint32_t applied = ApplyCaptureFormat();
@@ -304,7 +315,11 @@ uint32_t tEngineVideo::SetCaptureSize(const tZelSize& size) {
 }
 
 uint32_t tEngineVideo::SetUsualCaptureSize() {
-    const uint32_t result = SetCaptureSize(kUsualSize);
+    // The client's callback has no shape of its own.
+    const bool shaped = !capture_->IsInputCallbackMode() && !sizes_.empty();
+    const tZelSize size = shaped ? FitIn(kUsualSize, sizes_.front()) : kUsualSize;
+    const uint32_t result =
+        capture_->SetParams({MakeImageFormat(kI420, size.width, size.height), {}, shaped});
     if (result == ZEL_OK) return result;
     const bool found = std::ranges::any_of(formats_, [&](const tImageFormat& format) {
         return capture_->SetParams({format, {}}) == ZEL_OK;
@@ -316,9 +331,14 @@ uint32_t tEngineVideo::SetUsualCaptureSize() {
 
 uint32_t tEngineVideo::EnableCapture(bool on) {
     return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
-        if (on) return capture.IsStarted() ? uint32_t{ZEL_RUNNING} : capture.Start();
-        capture.Stop();
-        return ZEL_OK;
+        if (!on) {
+            clientRunsIt_ = false;
+            capture.Stop();
+            return ZEL_OK;
+        }
+        const uint32_t result = capture.IsStarted() ? uint32_t{ZEL_RUNNING} : capture.Start();
+        clientRunsIt_ |= result == ZEL_OK || result == ZEL_RUNNING;
+        return result;
     });
 }
 

@@ -100,6 +100,7 @@ private:
     tZelSize ratesOf_{};
     tZelSize preferred_{};  // 0: none
     uint32_t owner_ = 0;
+    bool clientRunsIt_ = false;  // the camera, also without channels and preview
 
     std::unique_ptr<tRenderSink> preview_;
     uint32_t previewType_ = 0;

@@ -406,9 +406,14 @@ TEST_F(BuiltInCall, ShowsThePreviewBesideTheCall) {
     ZelVideoSetMute(b_.channel, 1);
     mirror.Forget();
     EXPECT_TRUE(WaitFor([&] { return mirror.Get().pictures > 3; }, 2000));
+    // And the client's own, who may show it elsewhere.
+    EXPECT_EQ(ZelVideoSetCaptureState(1), 27u);
     ASSERT_EQ(ZelVideoSetCaptureRender(nullptr), 0u);
     EXPECT_EQ(mirror.Get().closed, 1u);
-    const uint32_t taken = camera_.Count();
+    uint32_t taken = camera_.Count();
+    EXPECT_TRUE(WaitFor([&] { return camera_.Count() > taken + 3; }, 2000));
+    ASSERT_EQ(ZelVideoSetCaptureState(0), 0u);
+    taken = camera_.Count();
     Sleep(300);
     EXPECT_EQ(camera_.Count(), taken);
 }
@@ -719,6 +724,33 @@ TEST_F(Cameras, TellOfTheirSizesAndRates) {
     size = {100'000, 100'000};
     EXPECT_EQ(ZelVideoSetCaptureFrameSize(&size), 1u);
     EXPECT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u) << "what was refused is forgotten";
+}
+
+TEST_F(Cameras, KeepTheirShapeUntilSomebodyChoosesASize) {
+    const Leg leg;
+    struct {
+        const char* modes;
+        uint32_t width, height;
+    } const cases[] = {{"I420 1280x720 20\nI420 640x360 20\nI420 352x288 20\n", 352, 198},
+                       {"I420 640x480 20\n", 352, 264},
+                       {"I420 320x240 20\n", 320, 240},
+                       {"I420 480x640 20\n", 216, 288}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.modes);
+        const std::string name = "Shape" + std::to_string(c.height);
+        std::ofstream(folder_ / (name + ".pattern")) << c.modes;
+        ASSERT_TRUE(WaitFor([&] { return ZelVideoSetCaptureDevice(name.c_str()) == 0; }));
+        tZelVideoEncoder encoder{};
+        ASSERT_EQ(ZelVideoGetEncoderParams(leg.channel, &encoder), 0u);
+        EXPECT_EQ(encoder.width, c.width);
+        EXPECT_EQ(encoder.height, c.height);
+        EXPECT_EQ(ZelVideoSetCaptureState(1), 0u);
+        Watcher watcher;
+        ZelVideoVideoDataHook_Register(0, ZEL_VIDEO_HOOK_CAPTURED, Watcher::OnPicture, &watcher);
+        EXPECT_TRUE(WaitFor([&] { return watcher.width == c.width; }));
+        ZelVideoVideoDataHook_Unregister(0, ZEL_VIDEO_HOOK_CAPTURED, Watcher::OnPicture, &watcher);
+        EXPECT_EQ(ZelVideoSetCaptureState(0), 0u);
+    }
 }
 
 TEST_F(Cameras, ObeyOneChannelAtATime) {

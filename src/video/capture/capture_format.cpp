@@ -1,6 +1,7 @@
 #include "video/capture/capture_format.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "image/colour_converters.h"
 
@@ -54,6 +55,12 @@ uint32_t RoundRate(FrameRate rate) {
     return static_cast<uint32_t>(double(rate.numerator) / rate.denominator + 0.5);
 }
 
+// Sizes are rounded.
+bool HasShape(const CameraMode& mode, const tImageFormat& shape) {
+    const double wide = double(mode.width) * shape.height, high = double(mode.height) * shape.width;
+    return std::abs(wide - high) < 0.02 * high;
+}
+
 uint32_t RateThatServes(const CameraMode& mode, FrameRate wanted) {
     const uint32_t fastest = *std::ranges::min_element(mode.intervals);
     return std::min(RoundRate(FrameDurationToRate(fastest)), RoundRate(wanted));
@@ -98,6 +105,8 @@ bool IsBetterMode(const CameraMode& mode, const CameraMode& than, const tCapture
         return GetFormatPreference(mode.format, format.format) <
                GetFormatPreference(than.format, format.format);
     }
+    if (wanted.sameShape && HasShape(mode, format) != HasShape(than, format))
+        return HasShape(mode, format);
     const uint64_t distance = GetSizeDistance(mode.width, mode.height, format);
     const uint64_t otherDistance = GetSizeDistance(than.width, than.height, format);
     if (distance != otherDistance) return distance < otherDistance;

@@ -184,6 +184,7 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
     if (params.format) {
         const tImageFormat& format = *params.format;
         wanted.format = MakeImageFormat(format.format, format.width, format.height);
+        wanted.sameShape = params.sameShape;
     }
     if (params.rate) {
         FrameRate rate{params.rate->numerator, std::max(params.rate->denominator, 1u)};

@@ -16,6 +16,7 @@
 struct tCaptureParams {
     std::optional<tImageFormat> format;
     std::optional<FrameRate> rate;
+    bool sameShape = false;  // see tCaptureSettings; goes with the format
 };
 
 // The engine's one camera: a real one, or the client's callback. Its listeners get every picture,

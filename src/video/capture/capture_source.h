@@ -14,6 +14,7 @@ struct tCaptureSettings {
 
     tImageFormat format = MakeImageFormat(kI420, 352, 288);
     FrameRate rate = kUsualRate;
+    bool sameShape = false;  // rather a large mode of that shape than one that must be cut
 
     bool operator==(const tCaptureSettings&) const = default;
 };

@@ -48,7 +48,8 @@ CameraError CGraphManager::RunCamera(const Camera::Sink& sink, bool inAnySize) {
         refused_[mode_] = true;
         if (TakeBestMode(settings_) != ZEL_OK) return error;
         const CameraMode& next = camera_->Modes()[mode_];
-        if (!inAnySize && (next.width != width || next.height != height)) return error;
+        if (!inAnySize && !settings_.sameShape && (next.width != width || next.height != height))
+            return error;
     }
 }
 
