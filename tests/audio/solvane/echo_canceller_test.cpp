@@ -213,6 +213,7 @@ TEST(EchoCanceller, FollowsTheSpeakersDelay) {
     const Sound echo = Room(7).Echo(farEnd);
     Sound late(kSecond / 4);
     late.insert(late.end(), echo.begin(), echo.end());
+    late.resize(echo.size());
     const Sound heard = Sum(Sum(Between(echo, 0, 4), Between(late, 4, 8)), Between(echo, 8, 12));
     const Sound out = Canceller().Run(farEnd, Sum(heard, MakeNoise(12, 20, 2)));
     for (const double t : {2.0, 6.0, 10.0}) EXPECT_GT(Reduction(heard, out, t, t + 2), 30) << t;
