@@ -467,6 +467,13 @@ TEST_F(RecoveringDecoderTest, LostPacketsComeBackFromCopiesInLaterOnes) {
     EXPECT_EQ(Counters().rebuilt, 3u);
 }
 
+TEST_F(RecoveringDecoderTest, PacketsThatNobodyDecodesMayFollowCopies) {
+    Begin(1);
+    for (const int16_t number : {2, 4}) Push(number);
+    decoder_.PushPacket(Voice(5, CT_COMFORT_NOISE));
+    EXPECT_EQ(Listen(6), (std::vector<int16_t>{1, 2, 3, 4, 0, 0}));
+}
+
 TEST_F(RecoveringDecoderTest, CopiesSoonComeInTimeForTwoLossesInARow) {
     std::vector<int16_t> heard;
     for (int16_t i = 1; i <= 100; ++i) {
