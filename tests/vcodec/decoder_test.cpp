@@ -350,6 +350,38 @@ TEST_F(VcDecoder, BringsTheColoursOfOtherSendersIntoOurs) {
     }
 }
 
+TEST_F(VcDecoder, NoPictureIsLargerThanTheBudget) {
+    const auto small = EncodeWithX264(64, 64, 1, "baseline", "slices=3");
+    const auto large = EncodeWithX264(320, 240, 2, "baseline", "slices=3:sps-id=1");
+    if (small.empty()) GTEST_SKIP() << "no x264";
+    const auto units = [](const tPayload& picture, bool slices) {
+        auto found = SplitUnits(picture);
+        std::erase_if(found, [&](const tPayload& unit) { return IsSlice(unit) != slices; });
+        return found;
+    };
+    const auto join = [](const std::vector<std::vector<tPayload>>& parts) {
+        tPayload all;
+        for (const auto& part : parts) {
+            for (const tPayload& unit : part) all.insert(all.end(), unit.begin(), unit.end());
+        }
+        return all;
+    };
+    const tPayload cases[] = {
+        join({units(large[0], false), units(large[1], true)}),  // no key picture
+        join({units(large[0], false), units(small[0], false), {units(large[0], true).front()},
+              {units(small[0], true).back()}}),
+    };
+    for (const tPayload& hostile : cases) {
+        tH264StreamDecoder stream;
+        stream.UseBudget(std::make_shared<tPictureBudget>(20));
+        ASSERT_TRUE(stream.Open());
+        ASSERT_EQ(stream.Decode({small[0], 0, false, true}).outcome,
+                  tH264StreamDecoder::tOutcome::Picture);
+        stream.Decode({hostile, 0, false, true});
+        EXPECT_LT(stream.Width(), 320);
+    }
+}
+
 TEST_F(VcDecoder, FindsThePicturesInAByteStreamCutAnywhere) {
     tRandomCoding coding(7, kVectorKernels, 1);
     std::vector<uint8_t> stream;

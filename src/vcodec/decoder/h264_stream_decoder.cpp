@@ -89,9 +89,8 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     }
     // FFmpeg keeps coefficients of a macroblock that broke off and adds them to a later one.
     const bool must_open = !context_ || (had_errors_ && assembler_.IsKey());
-    if (assembler_.IsKey() && !share_.Resize(int64_t(assembler_.Macroblocks()))) {
-        return tOutcome::Failed;
-    }
+    // FFmpeg changes the size with any picture, not only with key pictures.
+    if (!share_.Resize(int64_t(assembler_.Macroblocks()))) return tOutcome::Failed;
     if (must_open && !OpenFfmpeg()) return tOutcome::Failed;
 
     const auto data = assembler_.Picture();

@@ -119,6 +119,7 @@ void tPictureAssembler::StartNext() {
     size_ = 0;
     slices_.clear();
     last_slice_.reset();
+    macroblocks_ = 0;
     is_key_ = is_refused_ = is_complete_ = false;
 }
 
@@ -194,5 +195,5 @@ void tPictureAssembler::KeepSlice(tBytes unit) {
     picture_.insert(picture_.begin() + ptrdiff_t(start), std::begin(kStartCode),
                     std::end(kStartCode));
     is_key_ |= Type(unit) == kIdrSlice;
-    macroblocks_ = sets_.SequenceOf(*info.picture).macroblocks;
+    macroblocks_ = std::max(macroblocks_, sets_.SequenceOf(*info.picture).macroblocks);
 }

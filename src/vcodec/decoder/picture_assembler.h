@@ -27,7 +27,7 @@ public:
     std::span<const uint8_t> Picture() const { return {picture_.data(), size_}; }
     bool HasSlices() const { return !slices_.empty(); }
     bool IsKey() const { return is_key_; }
-    uint64_t Macroblocks() const { return macroblocks_; }  // of the last picture with slices
+    uint64_t Macroblocks() const { return macroblocks_; }  // the most that a slice refers to
     // It has slices that nobody here can decode.
     bool IsRefused() const { return is_refused_; }
 
