@@ -127,9 +127,10 @@ void tSession::FollowSource(const RTP_Address& sender, std::span<const uint8_t> 
     if (peer && HasMoved(peer->track, sender, packet, now)) {
         RedirectTo(peer->track, sender, rtcp);
         peer->moved = true;
+        peer->track.OnPacket(sender, now);  // also when nobody plays this one
         tLockGuard library(libraryLock_);
         RTP_MultiSessionMovePeer(*channel_, peer->id, sender, rtcp);
-    } else if (ssrc == lostSsrc_ && HasMoved(lostTrack_, sender, packet, now)) {
+    } else if (ssrc != 0 && ssrc == lostSsrc_ && HasMoved(lostTrack_, sender, packet, now)) {
         RedirectTo(lostTrack_, sender, rtcp);
         if (peer) peer->moved = true;
         lostSsrc_ = 0;

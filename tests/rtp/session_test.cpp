@@ -151,10 +151,30 @@ TEST_F(SessionTest, FollowsAPartnerWhoComesBackFromElsewhereAfterALongMute) {
     EXPECT_EQ(b.destination, a.address);
 
     // Muted again, he only sends keep-alives.
-    clock.Advance(15'000);
-    a.address.port = 7000;
-    a.session.SendKeepAlive();
-    a.DeliverTo(b);
+    for (const uint16_t port : {7000, 8000}) {
+        clock.Advance(15'000);
+        a.address.port = port;
+        a.session.SendKeepAlive();
+        a.DeliverTo(b);
+        EXPECT_EQ(b.destination, a.address);
+    }
+}
+
+TEST_F(SessionTest, NobodyTakesThePlaceOfSomebodyLostInAnEarlierCall) {
+    b.destination = a.address;
+    ASSERT_TRUE(a.Send(CT_G729, 1, 0, {1}));
+    ASSERT_EQ(a.DeliverTo(b), 1u);
+    for (int i = 0; i < 400; ++i) {
+        clock.Advance(100);
+        b.session.Process();
+    }
+    ASSERT_EQ(b.session.GetPeerCount(), 0u);
+    b.session.Reset();
+    clock.Advance(400'000);
+
+    const Bytes noSsrc = Big32(0);
+    Receive(b, kStranger, FromHex("80 12 00 64 00 00 00 00") + noSsrc + Bytes{1});
+    Receive(b, kStranger, FromHex("80 12 00 65 00 00 00 A0") + noSsrc + Bytes{1});
     EXPECT_EQ(b.destination, a.address);
 }
 
