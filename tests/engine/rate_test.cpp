@@ -87,25 +87,42 @@ TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
     ASSERT_EQ(ZelInit(), 0u);
     {
         Notifications notifications;
-        WireEnd a, b;
-        a.Connect(b);
-        std::atomic<uint32_t> sent{0};
-        a.SetFilter([&](const SentPacket& packet) { return !packet.IsRtp() || ++sent % 10 != 0; });
-        ASSERT_EQ(a.Start(), 0u);
-        ASSERT_EQ(b.Start(), 0u);
-        const int64_t speaker = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
-        ASSERT_GT(speaker, 0);
-        const auto heard = [&] {
-            tZelAudioStatistics statistics{};
-            ZelaudioGetIncomingStatistics(b.channel, uint32_t(speaker), &statistics);
-            return statistics;
+        struct tCall {
+            WireEnd speaker, listener;
+            std::atomic<uint32_t> sent{0};
+            uint32_t participant = 0;
+
+            tZelAudioStatistics Heard() const {
+                tZelAudioStatistics statistics{};
+                ZelaudioGetIncomingStatistics(listener.channel, participant, &statistics);
+                return statistics;
+            }
         };
-        // Copies begin with the first report of losses.
-        ASSERT_TRUE(WaitFor([&] { return heard().rebuilt > 0; }, 15'000));
-        const tZelAudioStatistics before = heard();
-        ASSERT_TRUE(WaitFor([&] { return heard().rebuilt >= before.rebuilt + 10; }));
-        if (kKeepsUp) {
-            EXPECT_LE(heard().lost - before.lost, 5u);
+        tCall fixed, adapting;
+        const tZelAudioArs ars{1, 0, 60000, 2000, 34200};
+        for (const WireEnd* end : {&adapting.speaker, &adapting.listener})
+            ASSERT_EQ(ZelaudioSetArsParams(end->channel, &ars), 0u);
+        for (tCall* call : {&fixed, &adapting}) {
+            call->speaker.Connect(call->listener);
+            call->speaker.SetFilter([call](const SentPacket& packet) {
+                return !packet.IsRtp() || ++call->sent % 10 != 0;
+            });
+            ASSERT_EQ(call->speaker.Start(), 0u);
+            ASSERT_EQ(call->listener.Start(), 0u);
+        }
+        for (tCall* call : {&fixed, &adapting}) {
+            SCOPED_TRACE(call == &fixed ? "fixed rate" : "adapting rate");
+            const auto speaker =
+                notifications.Wait(ZEL_EVENT_FIRST_JOINED, call->listener.channel);
+            ASSERT_GT(speaker, 0);
+            call->participant = uint32_t(speaker);
+            // Copies begin with the first report of losses.
+            ASSERT_TRUE(WaitFor([&] { return call->Heard().rebuilt > 0; }, 15'000));
+            const tZelAudioStatistics before = call->Heard();
+            ASSERT_TRUE(WaitFor([&] { return call->Heard().rebuilt >= before.rebuilt + 10; }));
+            if (kKeepsUp) {
+                EXPECT_LE(call->Heard().lost - before.lost, 5u);
+            }
         }
     }
     EXPECT_EQ(ZelExit(), 0u);
