@@ -79,10 +79,10 @@ uint32_t tiWaveAudioDeviceInterface::GetExcessLatencyMs() {
 
 bool tiWaveAudioDeviceInterface::IsUpToDate(Dir direction) const {
     const Side& side = Of(direction);
-    const PcmStream::Place place = side.stream ? side.stream->GetPlace() : PcmStream::Place::Lost;
-    if (place == PcmStream::Place::Moved) return true;
     const auto device = side.devices.GetDeviceOrDefault();
     if (!side.stream) return !device;
+    const PcmStream::Place place = side.stream->GetPlace(device ? device->id : "");
+    if (place == PcmStream::Place::Moved) return true;
     return device && device->id == side.id && place == PcmStream::Place::Own;
 }
 

@@ -58,9 +58,11 @@ public:
     virtual bool Position(uint32_t& samples) = 0;
 
     // Where its sound is now. Lost once the device has been away, also when it is back or the sound
-    // goes on elsewhere; Moved when the user has taken it to another device.
+    // goes on elsewhere; Moved when the user has taken it to another device. Some servers take it
+    // along to a new default device themselves: `selected`, the device that it should have, is no
+    // place that a user chose.
     enum class Place { Own, Moved, Lost };
-    virtual Place GetPlace() = 0;
+    virtual Place GetPlace(const std::string& selected) = 0;
 
     // The latency that the last Position left out.
     virtual uint32_t ExcessLatencyMs() = 0;

@@ -54,11 +54,13 @@ void PulseStream::OnDeviceGone(uint32_t index) {
     if (index == device_ || (index == deviceBefore_ && hasJustMoved)) hasLostDevice_ = true;
 }
 
-PcmStream::Place PulseStream::GetPlace() {
+PcmStream::Place PulseStream::GetPlace(const std::string& selected) {
     const PulseLock lock(owner_.loop_);
     if (hasLostDevice_ || IsGone()) return Place::Lost;
     const bool isRedirected = !owner_.monitor_.empty();
-    return device_ == ownDevice_ || isRedirected ? Place::Own : Place::Moved;
+    if (device_ == ownDevice_ || isRedirected) return Place::Own;
+    const char* const name = pa_stream_get_device_name(stream_);
+    return name && selected == name ? Place::Lost : Place::Moved;
 }
 
 void PulseStream::Close() {

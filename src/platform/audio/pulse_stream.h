@@ -19,7 +19,7 @@ public:
     void Stop() override;
     bool Queue(PcmBlock& block) override;
     bool Position(uint32_t& samples) override;
-    Place GetPlace() override;
+    Place GetPlace(const std::string& selected) override;
     uint32_t ExcessLatencyMs() override { return 0; }
 
     // Under the main loop's lock: waits until the server has made the stream.

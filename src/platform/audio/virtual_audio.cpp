@@ -66,7 +66,7 @@ public:
         return true;
     }
 
-    Place GetPlace() override {
+    Place GetPlace(const std::string&) override {
         const tLockGuard guard(owner_.lock_);
         return IsGone() ? Place::Lost : Place::Own;
     }

@@ -95,14 +95,15 @@ TEST_P(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
     ASSERT_TRUE(one && two);
     server->Control("unload-module " + first);
     EXPECT_TRUE(has({"Twin (2)"}));
-    EXPECT_EQ(one->GetPlace(), PcmStream::Place::Lost);
-    EXPECT_EQ(two->GetPlace(), PcmStream::Place::Own);
+    EXPECT_EQ(one->GetPlace(""), PcmStream::Place::Lost);
+    EXPECT_EQ(two->GetPlace(""), PcmStream::Place::Own);
     first = plugIn("twin1");
     EXPECT_TRUE(has({"Twin (2)", "Twin"}));
-    EXPECT_EQ(one->GetPlace(), PcmStream::Place::Lost) << "even if the sound goes on elsewhere";
+    EXPECT_EQ(one->GetPlace(""), PcmStream::Place::Lost) << "even if the sound goes on elsewhere";
 
     server->Control("move-sink-input $(pactl list short sink-inputs | tail -1 | cut -f1) ci_spk2");
-    EXPECT_TRUE(Soon([&] { return two->GetPlace() == PcmStream::Place::Moved; }));
+    EXPECT_TRUE(Soon([&] { return two->GetPlace("") == PcmStream::Place::Moved; }));
+    EXPECT_EQ(two->GetPlace("ci_spk2"), PcmStream::Place::Lost) << "the server followed the default";
 }
 
 TEST_P(Pulse, MovesOnlyItsOwnVolume) {
