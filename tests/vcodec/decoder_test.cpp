@@ -366,18 +366,22 @@ TEST_F(VcDecoder, NoPictureIsLargerThanTheBudget) {
         }
         return all;
     };
-    const tPayload cases[] = {
-        join({units(large[0], false), units(large[1], true)}),  // no key picture
-        join({units(large[0], false), units(small[0], false), {units(large[0], true).front()},
-              {units(small[0], true).back()}}),
+    const tPayload other = EncodeWithX264(64, 64, 1, "baseline", "slices=3:sps-id=1")[0];
+    const std::vector<tPayload> cases[] = {
+        {join({units(large[0], false), units(large[1], true)})},  // no key picture
+        {join({units(large[0], false), units(small[0], false), {units(large[0], true).front()},
+               {units(small[0], true).back()}})},
+        // Sets without a picture never reach FFmpeg, which goes on with those before.
+        {join({units(large[0], false), SplitUnits(small[0])}), join({units(other, false)}),
+         join({units(other, true)})},
     };
-    for (const tPayload& hostile : cases) {
+    for (const std::vector<tPayload>& hostile : cases) {
         tH264StreamDecoder stream;
         stream.UseBudget(std::make_shared<tPictureBudget>(20));
         ASSERT_TRUE(stream.Open());
         ASSERT_EQ(stream.Decode({small[0], 0, false, true}).outcome,
                   tH264StreamDecoder::tOutcome::Picture);
-        stream.Decode({hostile, 0, false, true});
+        for (const tPayload& picture : hostile) stream.Decode({picture, 0, false, true});
         EXPECT_LT(stream.Width(), 320);
     }
 }

@@ -99,6 +99,13 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     packet_->pts = sent_;
     origins_[size_t(sent_++) % origins_.size()] = origin_;
     const bool was_taken = avcodec_send_packet(context_.get(), packet_.get()) == 0;
+    // It missed the sets of pictures that weren't decoded, and may still have larger ones.
+    const int64_t columns = context_->coded_width / 16, rows = context_->coded_height / 16;
+    if (columns * rows > int64_t(assembler_.Macroblocks())) {
+        context_.reset();
+        was_fed_key_picture_ = had_key_picture_ = false;
+        return tOutcome::Failed;
+    }
     const tOutcome outcome = was_taken ? Receive() : tOutcome::Failed;
     // With reordered pictures it comes out only after later ones went in.
     was_fed_key_picture_ = had_key_picture_ || outcome != tOutcome::Failed;
