@@ -6,7 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <system_error>
+#include <exception>
 
 uint32_t CurrentThreadId() {
     thread_local const uint32_t id = static_cast<uint32_t>(syscall(SYS_gettid));
@@ -47,7 +47,7 @@ bool tThread::Start() {
             id_.store(0, std::memory_order_relaxed);
             running_.store(false, std::memory_order_release);
         });
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {  // no thread, or no memory for its start
         running_.store(false, std::memory_order_release);
         return false;
     }

@@ -12,6 +12,7 @@
 #include "engine/client_kit.h"
 #include "engine/video_kit.h"
 #include "engine/wire.h"
+#include "platform/thread.h"
 
 namespace {
 
@@ -68,6 +69,15 @@ void operator delete(void* block) noexcept {
 }
 void operator delete(void* block, size_t) noexcept {
     std::free(block);
+}
+
+TEST(Scarcity, AThreadThatFoundNoMemoryCanStartLater) {
+    tFunctionThread thread("test", LockRank::None, [](Event& stop) { stop.Wait(); });
+    failingShare = 1;
+    const bool started = thread.Start();
+    failingShare = 0;
+    EXPECT_FALSE(started);
+    EXPECT_TRUE(thread.Start());
 }
 #endif
 
