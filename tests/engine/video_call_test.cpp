@@ -130,6 +130,45 @@ TEST_F(VideoCall, ShowsThePicturesOfAClientsCameraAndCodec) {
     EXPECT_EQ(screen.Get().closed, 1u);
 }
 
+TEST_F(VideoCall, WritesDownWhatBecameOfThePictures) {
+    ASSERT_EQ(zelSetLogPath((sound_.Folder() / "").c_str()), 0u);
+    ASSERT_EQ(ZelaudioSetLvl(3), 0u);
+    {
+        NumberedPictures camera;
+        Screen screen(camera);
+        const Leg a, b;
+        const tVideoRenderParams target = screen.Target();
+        ASSERT_EQ(ZelVideoSetRenderParams(b.channel, 0, &target), 0u);
+        ASSERT_EQ(a.Start(b), 0u);
+        ASSERT_EQ(b.Start(a), 0u);
+        EXPECT_TRUE(WaitFor([&] { return screen.Get().pictures > 0; }));
+        tZelVideoEncoder encoder{};
+        encoder.width = 176;
+        encoder.height = 144;
+        encoder.frame_rate = 10;
+        EXPECT_EQ(ZelVideoSetEncoderParams(a.channel, &encoder), 0u);
+        EXPECT_TRUE(WaitFor([&] { return screen.Get().width == 176; }));
+    }
+    ASSERT_EQ(ZelaudioSetLvl(0), 0u);
+
+    std::ifstream file(sound_.Folder() / "VideoEngine.log", std::ios::binary);
+    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    for (const char* line : {
+             "tCaptureImpl::Open(\"numbers\")",
+             "Codec type changed to",
+             "first media packet (SeqNum=1) push in outgoing queue",
+             "first packet with codec type",
+             "RtxJBDelay=500",
+             "key frame is received",
+             "UpdateFrameRate: encoder=10000/1000",
+             "params has been set (size=(176,144)",
+             "encoder settings changed dst=176,144",
+             "Frame format changed to size(176,144)",
+         }) {
+        EXPECT_NE(log.find(line), std::string::npos) << line;
+    }
+}
+
 // The server sends what comes from one member to all others.
 TEST_F(VideoCall, ShowsEachMemberOfAConference) {
     const NumberedPictures camera;

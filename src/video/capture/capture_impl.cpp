@@ -81,6 +81,9 @@ uint32_t tCaptureImpl::Open(const std::string& name) {
     }
     const bool wasStarted = IsStarted();
     Close();
+    log_->Print(kLogWarnings, "Capture device was found:");
+    for (const tDevice& device : devices_)
+        log_->Print(kLogWarnings, " - %s", device.displayName.c_str());
     const uint32_t result = name.empty() ? OpenFirst() : OpenByName(name);
     return result == ZEL_OK && wasStarted ? Start() : result;
 }
@@ -221,6 +224,7 @@ uint32_t tCaptureImpl::TakeSettings(const tCaptureSettings& wanted) {
         return result;
     }
     const tCaptureSettings old = std::exchange(settings_, wanted);
+    LogParams(*log_, "params has been set", settings_);
     Announce(old.format != wanted.format, old.rate != wanted.rate);
     return ZEL_OK;
 }

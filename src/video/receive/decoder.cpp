@@ -117,9 +117,21 @@ bool tDecoder::RetrieveFrame(Picture& picture) {
     if (output.has_errors) hasKeyPicture_ = false;
     if (result != tVcResult::Ok || consumed_ >= payload.size()) packet_ = nullptr;
     if (result != tVcResult::Ok) {
-        if (result != tVcResult::NoPicture)
-            Check(result, "tDecoder::RetrieveFrame: Can't decode bitstream");
+        if (result != tVcResult::NoPicture) {
+            LogPrintfSafe(log_, kLogErrors,
+                          "TvVDec [%p]: tDecoder::RetrieveFrame: Can't decode bitstream, err = %X; "
+                          "SN=%u; RTS=%lu",
+                          static_cast<void*>(this), static_cast<uint32_t>(result), last_->sequence,
+                          static_cast<unsigned long>(last_->timestamp));
+        }
         return false;
+    }
+    if (output.is_key) {
+        LogPrintfSafe(log_, kLogErrors,
+                      "TvVDec [%p]: tDecoder::RetrieveFrame: key frame is received, intra Time=%u; "
+                      "SN=%u; RTS=%lu",
+                      static_cast<void*>(this), output.time_ms, last_->sequence,
+                      static_cast<unsigned long>(last_->timestamp));
     }
 
     tVcImageFormat format;

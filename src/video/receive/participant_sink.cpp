@@ -191,8 +191,14 @@ void tParticipantSink::FeedDecoder() {
         FinishPacket();
         return;
     }
-    if (packet_->codecType != codecType_ && SetCodecType(packet_->codecType))
-        streamRestarted_ = true;
+    if (packet_->codecType != codecType_) {
+        LogPrintfSafe(context_->log.get(), kLogWarnings,
+                      "Participant %u: tParticipantSink::ProcessDecode: first packet with codec "
+                      "type %d (time=%lu)",
+                      id_, static_cast<int>(packet_->codecType),
+                      static_cast<unsigned long>(timed_.mediaTimestamp));
+        if (SetCodecType(packet_->codecType)) streamRestarted_ = true;
+    }
     if (!decoder_ || !decoder_->DecodeRTP(timed_)) FinishPacket();
 }
 
@@ -312,6 +318,9 @@ void tParticipantSink::RequestPackets() {
 bool tParticipantSink::SetParams(const tVideoParticipantParams& params) {
     if (params.renderDelay) wantedRenderDelay_ = *params.renderDelay;
     if (params.rtxJBDelay) {
+        LogPrintfSafe(context_->log.get(), kLogFull,
+                      "Participant %u: tParticipantSink::SetParams: RtxJBDelay=%u", id_,
+                      *params.rtxJBDelay);
         const tLockGuard guard(bufferLock_);
         buffer_.SetRtxJBDelay(*params.rtxJBDelay);
     }

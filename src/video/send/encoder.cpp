@@ -147,6 +147,18 @@ tEncoder::Handle tEncoder::Open(const tVideoCodecParams& params) {
     const uint64_t pixels = uint64_t{params.codedSize->width} * params.codedSize->height;
     coded_.resize(std::max<uint64_t>(pixels * 12 / 8 + 1, 16384));
     keyWanted_ = true;
+    LogPrintfSafe(log_, kLogWarnings,
+                  "TvV: tEncoder::SetParams: encoder settings changed dst=%d,%d mpk=%d opt=%X",
+                  settings.width, settings.height, settings.max_packet_size,
+                  static_cast<uint32_t>(settings.options));
+    if (params.sourceFormat) {
+        const tImageFormat& source = *params.sourceFormat;
+        LogPrintfSafe(log_, kLogWarnings,
+                      "TvV: tEncoder::SetParams: source image format changed size=%u,%u fmt=%u "
+                      "srd=(%u,%u,%u)",
+                      source.width, source.height, source.format, source.stride[0],
+                      source.stride[1], source.stride[2]);
+    }
     LogParams(params, coding);
     return handle;
 }

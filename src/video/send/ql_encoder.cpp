@@ -81,6 +81,10 @@ void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
     lastTimeMs_ = picture.timeMs;
     wallClock_ = picture.wallClock;
 
+    if (keyWanted_) {
+        LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra-encoding (frame=%lu)",
+                      static_cast<unsigned long>(picture.timeMs));
+    }
     const int64_t cpuStart = GetThreadCpuTicks();
     const int64_t wallStart = GetPerfCounter();
     const auto coded = codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keyWanted_);
@@ -116,6 +120,10 @@ bool tQLEncoderImpl::PushPacket(RTP_Packet* packet) {
     if (!taken) {
         LogPrintfSafe(log_.get(), kLogErrors, "Encoder: push media packet (SeqNum=%u) failed",
                       sequence_);
+    } else if (sequence_ == 1) {
+        LogPrintfSafe(log_.get(), kLogFull,
+                      "Encoder: first media packet (SeqNum=%u) push in outgoing queue (time=%lu)",
+                      sequence_, static_cast<unsigned long>(mediaTime_));
     }
     if (fec_ && (!beforeFec_ || beforeFec_->PrepareBeforeFEC(*packet))) Protect(*packet);
     return taken;

@@ -109,6 +109,9 @@ bool tQLEncoderImpl::SetCodecType(uint32_t codecType) {
     size_ = params.codedSize.value_or(Size{});
     speed_ = params.speed.value_or(Speed::Normal);
     ApplyLimits();
+    LogPrintfSafe(log_.get(), kLogFull,
+                  "Encoder: tQLEncoderImpl::SetCodecType: Codec type changed to %s(%X)",
+                  GetCodecTypeName(codecType), codecType);
     return true;
 }
 
@@ -141,6 +144,11 @@ bool tQLEncoderImpl::SetCodecParams(const tVideoCodecParams& params) {
         LogPrintfSafe(log_.get(), kLogErrors,
                       "Encoder: tQLEncoderImpl::SetParams: can't set codec params");
         return false;
+    }
+    if (limited.frameRate && limited.frameRate != frameRate_) {
+        LogPrintfSafe(log_.get(), kLogFull,
+                      "Encoder: tQLEncoderImpl::UpdateFrameRate: encoder=%u/%u",
+                      limited.frameRate->numerator, limited.frameRate->denominator);
     }
     frameRate_ = limited.frameRate.value_or(frameRate_);
     size_ = params.codedSize.value_or(size_);
