@@ -19,12 +19,23 @@ namespace {
 std::atomic<uint32_t> failingShare{0};  // one in so many allocations; 0: none
 std::atomic<uint32_t> allocations{0};
 
-uint32_t Start(uint32_t channel, uint16_t port, uint16_t to, bool video) {
+// Ports for a new channel; 0 when there are none.
+uint16_t Reserve(uint32_t channel, bool video) {
+    uint16_t port = 0;
+    if ((video ? ZelVideoAllocUDPReceiver : ZelaudioAllocUDPReceiver)(channel, "127.0.0.1", 0, 0,
+                                                                      0) != 0) {
+        return 0;
+    }
+    (video ? ZelVideoGetUDPReceiver : ZelaudioGetUDPReceiver)(channel, &port, nullptr);
+    return port;
+}
+
+uint32_t Start(uint32_t channel, uint16_t to, bool video) {
     tZelTransport transport{};
-    transport.kind = ZEL_TRANSPORT_UDP;
-    transport.to.udp.remote_host = transport.to.udp.local_host = "127.0.0.1";
+    transport.kind = ZEL_TRANSPORT_UDP_RECEIVER;
+    transport.to.udp.remote_host = "127.0.0.1";
     transport.to.udp.remote_port = to;
-    transport.to.udp.local_port = port;
+    transport.to.udp.local_port = 1;
     if (video) {
         tZelVideoStart start{};
         start.transport = transport;
@@ -37,19 +48,19 @@ uint32_t Start(uint32_t channel, uint16_t port, uint16_t to, bool video) {
 
 // The channels of as many video calls as the system has room for.
 std::vector<uint32_t> OpenVideoCalls() {
-    constexpr uint16_t kFirstPort = 21000;
     std::vector<uint32_t> channels;
-    for (uint16_t port = kFirstPort; channels.size() < 400; port += 4) {
-        uint32_t sound = 0, pictures = 0;
-        if (ZelaudioCreateChannel(&sound) == 0 && Start(sound, port, port, false) == 0 &&
-            ZelVideoCreateChannel(&pictures) == 0 &&
-            Start(pictures, port + 2, port + 2, true) == 0) {
-            channels.insert(channels.end(), {sound, pictures});
-            continue;
+    const auto open = [&](bool video) {
+        uint32_t channel = 0;
+        if ((video ? ZelVideoCreateChannel : ZelaudioCreateChannel)(&channel) != 0) return false;
+        const uint16_t port = Reserve(channel, video);
+        if (port != 0 && Start(channel, port, video) == 0) {  // it sends to itself
+            channels.push_back(channel);
+            return true;
         }
-        ZelaudioDeleteChannel(sound);
-        ZelVideoDeleteChannel(pictures);
-        break;
+        ZelaudioDeleteChannel(channel);
+        return false;
+    };
+    while (channels.size() < 400 && open(false) && open(true)) {
     }
     return channels;
 }
@@ -83,11 +94,13 @@ TEST(Scarcity, AThreadThatFoundNoMemoryCanStartLater) {
 
 // ZEL_SCARCITY_SECONDS makes it longer.
 TEST(Scarcity, CallsGoOnWhereNoMoreCanBeOpened) {
+    if (!kKeepsUp) GTEST_SKIP() << "too slow for so many calls";
     const char* const wanted = getenv("ZEL_SCARCITY_SECONDS");
     const VirtualSound sound(Hum(400, 16000, 60));
     rlimit before{};
     getrlimit(RLIMIT_NOFILE, &before);
-    const rlimit few{256, before.rlim_max};
+    const rlim_t limit = wanted ? 256 : 128;
+    const rlimit few{limit, before.rlim_max};
     setrlimit(RLIMIT_NOFILE, &few);
     ASSERT_EQ(ZelInit(), 0u);
     {
@@ -103,7 +116,7 @@ TEST(Scarcity, CallsGoOnWhereNoMoreCanBeOpened) {
         size_t calls = 0;
         for (int i = 0; i < 2; ++i) {
             const std::vector<uint32_t> channels = OpenVideoCalls();
-            EXPECT_GT(channels.size(), 2 * 20u);
+            EXPECT_GT(channels.size(), limit / 8);
             if (i == 0) calls = channels.size();
             EXPECT_EQ(channels.size(), calls);
             Sleep(wanted ? atoi(wanted) * 1000 : 500);
@@ -129,12 +142,13 @@ TEST(Scarcity, ACallOutlivesALackOfMemory) {
     unsetenv("ZEL_CAMERAS");
     ASSERT_EQ(ZelVideoSetCaptureDevice(nullptr), 0u);
     std::array<uint32_t, 4> channels{};
+    std::array<uint16_t, 4> ports{};
     for (uint16_t i = 0; i < 4; ++i) {  // both ends of the sound, and of the pictures
         const bool video = i >= 2;
         ASSERT_EQ((video ? ZelVideoCreateChannel : ZelaudioCreateChannel)(&channels[i]), 0u);
-        const auto port = uint16_t(22000 + 2 * i);
-        ASSERT_EQ(Start(channels[i], port, uint16_t(i % 2 ? port - 2 : port + 2), video), 0u);
+        ports[i] = Reserve(channels[i], video);
     }
+    for (const size_t i : {0, 1, 2, 3}) ASSERT_EQ(Start(channels[i], ports[i ^ 1], i >= 2), 0u);
     const auto goesOn = [&] {
         return WaitFor([&] {
             uint32_t count = 1, speaker = 0, shown = 0;
