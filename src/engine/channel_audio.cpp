@@ -10,7 +10,7 @@
 namespace {
 
 constexpr size_t kInputBlock = 960;     // 60 ms at 16 kHz
-constexpr uint32_t kClosedMicMs = 250;  // a device that only stumbled hands in what it missed
+constexpr uint32_t kClosedMicMs = 300;  // a device that only stumbled hands in what it missed
 constexpr uint32_t kLongestWaitMs = 300;
 constexpr uint32_t kKeyCheckMs = 100;
 constexpr uint32_t kLossCheckMs = 1000;
