@@ -70,7 +70,7 @@ public:
     uint32_t FecSpan(uint32_t now) const { return fec_.IsActive(now) ? fec_.Span() : 0; }
 
     void CountLost(uint32_t packets) { counters_.lost += packets; }
-    void CountRebuilt() { ++counters_.rebuilt; }
+    void CountRebuilt(uint32_t packets) { counters_.rebuilt += packets; }
     const tPacketCounters& Counters() const { return counters_; }
     void ResetCounters() { counters_ = {}; }
 

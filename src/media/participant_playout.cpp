@@ -84,6 +84,7 @@ void tParticipantPlayout::ForgetPlaying(bool resetDecoder) {
     outputCount_ = 0;
     concealedFrames_ = 0;
     codecFecCountdown_ = 0;
+    rebuiltInGap_ = 0;
     copiesCame_ = waitedForCopies_ = false;
     gapSince_.reset();
     outageSince_.reset();
@@ -300,7 +301,7 @@ bool tParticipantPlayout::RebuildFromFuture(const RTP_Packet& next, uint32_t tic
     const size_t samples = decoder_->DecodeFromFuture(decoded_, packets);
     if (samples == 0) return false;
     copiesCame_ = true;
-    jitter_.CountRebuilt();
+    ++rebuiltInGap_;
     StoreFrame(samples);
     return true;
 }
@@ -308,6 +309,7 @@ bool tParticipantPlayout::RebuildFromFuture(const RTP_Packet& next, uint32_t tic
 void tParticipantPlayout::CountGap(const RTP_Packet& next) {
     const uint32_t lost = jitter_.Gap();
     jitter_.CountLost(jitter_.LostInGap());
+    jitter_.CountRebuilt(std::exchange(rebuiltInGap_, 0));
     if (!decoder_ || next.marker || playTimestamp_ == Timestamp(next)) return;
 
     // More was made up than was lost: the packets came too late.

@@ -105,7 +105,8 @@ private:
     uint32_t targetDelay_ = kMinimumDelay;
     uint32_t maximumDelay_ = kMinimumDelay;
     uint32_t codecFecCountdown_ = 0;  // calls of Playout
-    bool copiesCame_ = false;  // along with later packets, and made up for a loss
+    uint32_t rebuiltInGap_ = 0;       // packets, from copies
+    bool copiesCame_ = false;         // along with later packets, and made up for a loss
     bool waitedForCopies_ = false;
     std::optional<uint32_t> gapSince_;
     std::optional<uint16_t> outageSince_;  // the last packet played or skipped before a new start
