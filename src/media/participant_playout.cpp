@@ -16,14 +16,16 @@ constexpr uint32_t kSavedDelayLife = 60 * kSecond;
 constexpr uint32_t kMaxQueueSpan = 3 * kSecond;
 constexpr uint32_t kGapMemory = 5 * kSecond;
 constexpr uint32_t kLongestAbsence = 300 * 8;  // of the listener
-constexpr uint32_t kPatience = 3 * kSecond;  // before a delay that is too long is shortened
+constexpr uint32_t kPatience = 3 * kSecond;    // before a delay that is too long is shortened
 constexpr uint32_t kTolerance = 160;
 constexpr uint32_t kMaxConcealed = 64;
 constexpr uint16_t kLongestOutage = 6000;  // packets; behind more there is another stream
 constexpr uint32_t kFast = 115, kNormal = tPlayoutRateAdapter::kNormalSpeed, kSlow = 85;
 constexpr size_t kRecoveryPackets = 8;
 
-uint32_t Timestamp(const RTP_Packet& packet) { return uint32_t(packet.mediaTimestamp); }
+uint32_t Timestamp(const RTP_Packet& packet) {
+    return uint32_t(packet.mediaTimestamp);
+}
 
 // Buffers grow in steps, so that they are soon large enough.
 void Grow(std::vector<int16_t>& buffer, size_t samples) {
@@ -235,8 +237,10 @@ bool tParticipantPlayout::NextFrame() {
         return (gap && RebuildFromFuture(*next, uint32_t(early))) || Conceal();
 
     CountGap(*next);
-    if (!jitter_.IsFrontOld(targetDelay_)) surplusSince_.reset();
-    else if (!surplusSince_) surplusSince_ = now_;
+    if (!jitter_.IsFrontOld(targetDelay_))
+        surplusSince_.reset();
+    else if (!surplusSince_)
+        surplusSince_ = now_;
     return DecodeNext();
 }
 

@@ -59,7 +59,8 @@ bool tTelephoneEventSender::TakeNext(uint32_t timestamp) {
 // Puts a pause before the next key where it needs one.
 bool tTelephoneEventSender::KeepApart(uint32_t timestamp) {
     const uint32_t pause = timestamp - lastEnd_;
-    if (queued_ == 0 || queue_[first_].event != lastEvent_ || pause >= kEqualKeysApart) return false;
+    if (queued_ == 0 || queue_[first_].event != lastEvent_ || pause >= kEqualKeysApart)
+        return false;
     current_ = {kEqualKeysApart - pause, kDtmfPause, 0};
     start_ = timestamp;
     inProgress_ = true;

@@ -112,8 +112,7 @@ TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
         }
         for (tCall* call : {&fixed, &adapting}) {
             SCOPED_TRACE(call == &fixed ? "fixed rate" : "adapting rate");
-            const auto speaker =
-                notifications.Wait(ZEL_EVENT_FIRST_JOINED, call->listener.channel);
+            const auto speaker = notifications.Wait(ZEL_EVENT_FIRST_JOINED, call->listener.channel);
             ASSERT_GT(speaker, 0);
             call->participant = uint32_t(speaker);
             // Copies begin with the first report of losses.

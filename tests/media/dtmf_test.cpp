@@ -139,7 +139,7 @@ TEST_F(EventSender, AHeldKeyEndsWithStopOrWhenOthersWait) {
     log_.clear();
     sender_.Push(1, 0, 16);
     sender_.Push(2, 160, 16);
-    Frames(16);                                            // the first waits: the same key ended just before
+    Frames(16);  // the first waits: the same key ended just before
     EXPECT_EQ(log_, "(*11111111111111!1!1!*22!2!2!).");  // 250 ms are 13 frames
 }
 

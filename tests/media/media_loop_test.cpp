@@ -52,8 +52,8 @@ protected:
         for (uint32_t i = 0; i < ms; i += 10, clock_.Advance(10)) {
             std::array<int16_t, 160> block;
             for (int16_t& sample : block)
-                sample = int16_t(amplitude * (noise_ ? chance_(random_)
-                                                     : std::sin(0.15 * double(spoken_++))));
+                sample = int16_t(amplitude *
+                                 (noise_ ? chance_(random_) : std::sin(0.15 * double(spoken_++))));
             encoder_.PushSamples(block);
             for (const tPooledPacket& packet : underway_) decoder_.PushPacket(*packet);
             underway_.clear();
