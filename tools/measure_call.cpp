@@ -6,9 +6,10 @@
 //     measure_call --sound [LINE [SECONDS [VOICE]]]
 //                                       without pictures: other lines, and ways to send the voice
 //
-// Both ends send speech and 352 x 288 at 25 pictures a second and 300 kbit/s, 40 ms there and back.
-// A star marks what misses its aim. That may be the machine's fault; but where a tenth of the
-// pictures is missing, something is broken, and the result is 1.
+// Both ends send speech and 352 x 288 at 25 pictures a second and 300 kbit/s, 40 ms there and back;
+// among three each sees one of the others. A star marks what misses its aim. That may be the
+// machine's fault; but where a tenth of the pictures is missing, something is broken, and the
+// result is 1.
 //
 // Speech is compared as it enters the encoder and as it leaves the decoder: its intelligibility
 // (tests/support/speech_quality.h), how much of it is silent, and its delay without the devices.
@@ -19,6 +20,7 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 
 #include "../tests/engine/client_kit.h"
 #include "platform/clock.h"
@@ -28,7 +30,7 @@
 
 namespace {
 
-constexpr uint32_t kWidth = 352, kHeight = 288, kRate = 25;
+constexpr uint32_t kRate = 25;
 // What happens before isn't measured.
 constexpr uint32_t kWarmUpMs = 4000;
 
@@ -49,6 +51,14 @@ struct tCase {
     double undamaged;  // percent, at least
     uint32_t freeze;   // ms, at most
     uint32_t delay;    // ms from the camera to the screen, at most
+
+    tZelSize size{352, 288};
+    uint32_t people = 2;
+    // Whose packets have such a line, on the way to the first or, if it is his, to the last.
+    std::optional<uint32_t> from{};
+    // What must be left of the first one's rate in the second half, so many ms after its beginning.
+    double kept = 0;  // percent
+    uint32_t keptAfter = 0;
 };
 
 const tCase kCases[] = {
@@ -74,12 +84,51 @@ const tCase kCases[] = {
          way.capacity = tenth >= 2 && tenth < 5 ? 200'000 : 1'000'000;
      },
      95, 4500, 250},
+    // What happens to one of them must not harm what the first one sends.
+    {"uplink",
+     60,
+     750'000,
+     [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
+         if (ms > seconds * 500) way.capacity = 300'000;
+     },
+     95,
+     2500,
+     250,
+     {352, 288},
+     2,
+     1,
+     80},
+    {"three",
+     60,
+     750'000,
+     [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
+         way.loss = ms - seconds * 500 < 700 ? 1 : 0;
+     },
+     95,
+     1500,
+     150,
+     {352, 288},
+     3,
+     0,
+     90,
+     20'000},
+    {"720p", 30, 500'000, [](Relay::Way&, uint32_t, uint32_t) {}, 97, 250, 150, {1280, 720}},
 };
 
+const tCase& FindLine(const std::string& name) {
+    return *std::ranges::find(kCases, name, &tCase::name);
+}
+
 // Where there are no pictures.
-void Random5(Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.05; }
-void Random10(Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.1; }
-void Random20(Relay::Way& way, uint32_t, uint32_t) { way.loss = 0.2; }
+void Random5(Relay::Way& way, uint32_t, uint32_t) {
+    way.loss = 0.05;
+}
+void Random10(Relay::Way& way, uint32_t, uint32_t) {
+    way.loss = 0.1;
+}
+void Random20(Relay::Way& way, uint32_t, uint32_t) {
+    way.loss = 0.2;
+}
 template <uint32_t kBitRate, uint32_t kQueueMs = 1000>
 void Thin(Relay::Way& way, uint32_t, uint32_t) {
     way.capacity = kBitRate;
@@ -188,7 +237,8 @@ uint32_t StartSound(uint16_t to, const tVoice& voice, tTrack& said, tTrack& hear
 }
 
 // Each picture that is shown becomes a line: when, and how old it is.
-void OnPicture(void*, const tZelPicture* picture, uint32_t, uint32_t) {
+void OnPicture(void* size, const tZelPicture* picture, uint32_t, uint32_t) {
+    const auto [width, height] = *static_cast<const tZelSize*>(size);
     tPictureView view;
     view.width = picture->width;
     view.height = picture->height;
@@ -196,11 +246,11 @@ void OnPicture(void*, const tZelPicture* picture, uint32_t, uint32_t) {
     view.stride[0] = picture->strides[0];
     view.plane[0] = picture->planes[0];
     const uint32_t now = Now();
-    if (const auto number = ReadFrameNumber(view, kWidth, kHeight))
+    if (const auto number = ReadFrameNumber(view, width, height))
         std::printf("picture %u %u\n", now, FrameAgeMs(*number, kRate, now));
 }
 
-void StartPictures(uint16_t to, uint32_t startRate) {
+void StartPictures(uint16_t to, const tCase& line) {
     uint32_t channel = 0;
     Check(ZelVideoSetCaptureDevice(nullptr), "Opening the camera");
     Check(ZelVideoSetCaptureFrameRate(kRate), "Choosing the camera's rate");
@@ -209,12 +259,19 @@ void StartPictures(uint16_t to, uint32_t startRate) {
     tVideoRenderParams target{};
     target.type = RENDER_TYPE_CALLBACK;
     target.frame = &OnPicture;
+    target.target.context = const_cast<tZelSize*>(&line.size);
     Check(ZelVideoSetRenderParams(channel, 0, &target), "Choosing where to show pictures");
-    if (startRate != 0) {
+    tZelVideoEncoder encoder{};
+    encoder.value = -1;
+    encoder.width = line.size.width;
+    encoder.height = line.size.height;
+    Check(ZelVideoSetEncoderParams(channel, &encoder), "Choosing the size");
+    if (line.startRate != 0) {
         tZelVideoArs rates{};
         ZelVideoGetArsParams(channel, &rates);
         rates.enable = 1;
-        rates.start_rate = startRate;
+        rates.start_rate = line.startRate;
+        rates.maximum_rate = 2'500'000;
         Check(ZelVideoSetArsParams(channel, &rates), "Letting the rate adapt");
     }
     auto start = StartRecord<tZelVideoStart>(to);
@@ -223,12 +280,12 @@ void StartPictures(uint16_t to, uint32_t startRate) {
     Check(ZelVideoStartChannel(channel, &start), "Starting pictures");
 }
 
-int RunEnd(uint16_t soundPort, uint16_t picturePort, uint32_t startRate, int seconds,
-           uint32_t start, const std::string& voice, const std::string& output) {
+int RunEnd(uint16_t soundPort, uint16_t picturePort, const tCase& line, int seconds, uint32_t start,
+           const std::string& voice, const std::string& output) {
     Check(ZelInit(), "Starting the library");
     tTrack said(start), heardSpeech(start);
     const uint32_t sound = StartSound(soundPort, FindVoice(voice), said, heardSpeech);
-    if (picturePort != 0) StartPictures(picturePort, startRate);
+    if (picturePort != 0) StartPictures(picturePort, line);
     Sleep(seconds * 1000);
 
     uint32_t count = 1, participant = 0;
@@ -251,6 +308,7 @@ struct tSeen {
     std::vector<uint32_t> delays;
     size_t sent = 0;
     uint32_t freeze = 0;
+    std::vector<uint64_t> bytes;  // of the first one's pictures, by seconds
     uint32_t heard = 0, lost = 0, collapsed = 0;
     std::array<SpeechQuality, 2> speech;
     double soundRate = 0;  // kbit/s with the headers, in the end
@@ -306,33 +364,40 @@ std::vector<int16_t> Speech(uint32_t seconds) {
 
 tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::string& voice) {
     const TemporaryFolder folder;
-    folder.Write("camera.pattern", "I420 352x288 25\n");
+    folder.Write("camera.pattern", "I420 " + std::to_string(line.size.width) + "x" +
+                                       std::to_string(line.size.height) + " 25\n");
     WriteWave(folder / "mic.wav", Speech(seconds), 16000);
     setenv("ZEL_CAMERAS", folder.Path().c_str(), 1);
     setenv("ZEL_AUDIO", "virtual", 1);
     setenv("ZEL_VIRTUAL_MIC", (folder / "mic.wav").c_str(), 1);
 
-    Relay relay;
+    tSeen seen;
+    Relay relay(line.people);
+    constexpr uint16_t kNowhere = 9;  // where the voice of a third one goes: nobody could tell it
     const uint32_t start = Now();
-    std::array<pid_t, 2> ends;
-    for (uint32_t i = 0; i < 2; ++i) {
-        ends[i] = StartEnd(folder / std::to_string(i),
-                           {"measure_call", "end", std::to_string(relay.PortFor(i, Relay::kSound)),
-                            std::to_string(pictures ? relay.PortFor(i, Relay::kPictures) : 0),
-                            std::to_string(line.startRate), std::to_string(seconds),
-                            std::to_string(start), voice, folder / std::to_string(i)});
+    std::vector<pid_t> ends(line.people);
+    for (uint32_t i = 0; i < line.people; ++i) {
+        ends[i] = StartEnd(
+            folder / std::to_string(i),
+            {"measure_call", "end",
+             std::to_string(i < 2 ? relay.PortFor(i, Relay::kSound) : kNowhere),
+             std::to_string(pictures ? relay.PortFor(i, Relay::kPictures) : 0), line.name,
+             std::to_string(seconds), std::to_string(start), voice, folder / std::to_string(i)});
     }
     for (uint32_t now = start, shaped = start; now - start < seconds * 1000; now = Now()) {
         for (; shaped != now; ++shaped) {
             if (shaped - start < kWarmUpMs / 2) continue;
-            for (uint32_t i : {0, 1}) line.shape(relay.From(i), shaped - start, seconds);
+            for (uint32_t i = 0; i < line.people; ++i) {
+                if (line.from.value_or(i) != i) continue;
+                line.shape(relay.Between(i, i == 0 ? line.people - 1 : 0), shaped - start, seconds);
+            }
         }
         relay.Step(now);
+        seen.bytes.resize((now - start) / 1000 + 1, relay.PictureBytesFrom(0));
         usleep(500);
     }
-    tSeen seen;
     const uint32_t from = start + kWarmUpMs, to = start + seconds * 1000 - 1000;
-    for (uint32_t i = 0; i < 2; ++i) {
+    for (uint32_t i = 0; i < line.people; ++i) {
         waitpid(ends[i], nullptr, 0);
         ReadWhatWasSeen(folder / std::to_string(i), from, to, seen);
         for (const auto& [time, at] : relay.PicturesFrom(i)) seen.sent += at - from < to - from;
@@ -357,6 +422,20 @@ void PrintSound(const tSeen& seen) {
                 seen.soundRate);
 }
 
+// Bit/s of the first one's pictures, over the 4 s that end at this second.
+uint64_t RateAt(const tSeen& seen, size_t second) {
+    constexpr size_t kSpan = 4;
+    return (seen.bytes[second] - seen.bytes[second - kSpan]) * 8 / kSpan;
+}
+
+// Percent of the rate before the middle.
+double GetKept(const tSeen& seen, const tCase& line, uint32_t seconds) {
+    const size_t middle = seconds / 2, first = middle + 4 + line.keptAfter / 1000;
+    uint64_t lowest = RateAt(seen, middle);
+    for (size_t i = first; i < seen.bytes.size(); ++i) lowest = std::min(lowest, RateAt(seen, i));
+    return 100.0 * double(lowest) / double(std::max<uint64_t>(RateAt(seen, middle), 1));
+}
+
 bool Report(const tCase& line, uint32_t seconds) {
     tSeen seen = Measure(line, seconds, true, "default");
     std::ranges::sort(seen.delays);
@@ -365,11 +444,14 @@ bool Report(const tCase& line, uint32_t seconds) {
     };
     const double undamaged =
         seen.sent ? std::min(100.0 * double(seen.delays.size()) / double(seen.sent), 100.0) : 0;
-    const bool reached =
-        undamaged >= line.undamaged && seen.freeze <= line.freeze && delay(50) <= line.delay;
+    const double kept = GetKept(seen, line, seconds);
+    const bool reached = undamaged >= line.undamaged && seen.freeze <= line.freeze &&
+                         delay(50) <= line.delay && kept >= line.kept;
     std::printf("%-9s %7.1f %% %9u ms %6u ms %6u ms ", line.name, undamaged, seen.freeze, delay(50),
                 delay(95));
     PrintSound(seen);
+    std::printf("; pictures %.0f kbit/s", double(RateAt(seen, seen.bytes.size() - 1)) / 1000);
+    if (line.kept != 0) std::printf(", never under %.0f %%", kept);
     std::printf("%s\n", reached ? "" : " *");
     std::fflush(stdout);
     return undamaged >= 90;
@@ -389,7 +471,7 @@ int main(int count, char** arguments) {
     std::vector<std::string> words(arguments + 1, arguments + count);
     const auto number = [&](size_t i) { return std::atoi(words[i].c_str()); };
     if (words.size() == 8 && words[0] == "end")
-        return RunEnd(uint16_t(number(1)), uint16_t(number(2)), uint32_t(number(3)), number(4),
+        return RunEnd(uint16_t(number(1)), uint16_t(number(2)), FindLine(words[3]), number(4),
                       uint32_t(std::stoul(words[5])), words[6], words[7]);
 
     const bool pictures = words.empty() || words[0] != "--sound";
@@ -400,9 +482,9 @@ int main(int count, char** arguments) {
     const auto seconds = [&](const tCase& line) {
         return words.size() > 1 ? uint32_t(number(1)) : line.seconds;
     };
-    std::printf(pictures
-                    ? "line      undamaged  longest freeze  delay    95 %%    speech  silent  delay\n"
-                    : "line      voice     speech  silent  delay\n");
+    std::printf(
+        pictures ? "line      undamaged  longest freeze  delay    95 %%    speech  silent  delay\n"
+                 : "line      voice     speech  silent  delay\n");
     std::fflush(stdout);
     bool works = true;
     if (pictures) {
