@@ -50,7 +50,7 @@ Sound Clip(Sound sound) {
     return sound;
 }
 
-// The lid is moved for half a second, every 6 seconds.
+// The lid is moved for half a second, twice.
 Sound MoveLid(const Sound& farEnd, uint32_t seed) {
     const Sound ways[] = {UsualRoom(seed).Echo(farEnd), UsualRoom(seed + 100).Echo(farEnd),
                           UsualRoom(seed + 200).Echo(farEnd)};
@@ -92,7 +92,7 @@ const tRoom kRooms[] = {
      4.3, 5},
     {"clips", [](const Sound& far, uint32_t seed) { return Clip(UsualRoom(seed).Echo(far)); }, 5.3,
      5},
-    {"lid", MoveLid, 1.3, 5},
+    {"lid", MoveLid, 2.6, 5},
     {"loud", [](const Sound& far, uint32_t seed) { return UsualRoom(seed, 1.2).Echo(far); }, 0.5,
      5},
     {"weak", [](const Sound& far, uint32_t seed) { return UsualRoom(seed, 0.05).Echo(far); }, 0.5,

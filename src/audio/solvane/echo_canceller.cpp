@@ -367,11 +367,11 @@ void tEchoCanceller::SuppressNoise() {
 }
 
 void tEchoCanceller::CheckConvergence() {
-    detectors_.CheckConvergence(levels_, delay_.IsKnown());
+    detectors_.CheckConvergence(levels_, delay_.IsSure());
     if (levels_.GetFarEnergy() >> 16 > 89 && levels_.GetNearEnergy() >> 16 > 44 &&
         ++checkCount_ == 8) {
         checkCount_ = 0;
-        detectors_.CheckConvergence(levels_, delay_.IsKnown());
+        detectors_.CheckConvergence(levels_, delay_.IsSure());
     }
     if (++peakTapCount_ == kPeakTapBlocks) {
         peakTapCount_ = 0;

@@ -16,14 +16,17 @@ public:
     void Process(std::span<const slv::Complex16> farEnd, std::span<const slv::Complex16> nearEnd);
 
     static constexpr size_t kDelays = 96;
+    // Looks that agree make it more and more certain that there is an echo, and where.
     bool IsSuspected() const { return agreeing_ > 1; }
     bool IsKnown() const { return agreeing_ >= kEnough; }
+    bool IsSure() const { return agreeing_ >= kSure; }
     void LookAgain() { agreeing_ = 0; }
     size_t Get() const { return delay_; }  // in 4 ms; that of the strongest reflection
 
 private:
     static constexpr size_t kBins = 12;
     static constexpr int kEnough = 4;
+    static constexpr int kSure = 6;
 
     struct tBin {
         // The far end's past, newest first; twice, so that it is contiguous.
