@@ -164,7 +164,7 @@ bool tParticipantSink::TakePacket() {
     uint32_t due = now;
     {
         const tLockGuard guard(bufferLock_);
-        packet_ = buffer_.Take(due);
+        packet_ = buffer_.Take(due, renderDelay_);
         if (buffer_.TakeGivenUp()) RequestIntra();
     }
     if (!packet_) {

@@ -222,7 +222,7 @@ uint32_t tVideoRxBuffer::Missing() const {
     return queue_.IsEmpty() ? 0 : static_cast<uint16_t>(highest_ - taken_) - queue_.Size();
 }
 
-tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
+tPooledPacket tVideoRxBuffer::Take(uint32_t& due, uint32_t heldMs) {
     if (!started_) return nullptr;
     const uint32_t now = clock_.TickMs();
     if (queue_.IsEmpty()) {
@@ -238,8 +238,8 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due) {
         std::max({static_cast<float>(retransmission_.Hold()), parityHold_, kLeastDelay});
     const tPlayoutMargin::Plan plan = margin_.MakePlan(Timestamp(first), first.arrivalTime, least);
     due = first.arrivalTime + static_cast<int32_t>(plan.delay);
-    const uint32_t longestStay =
-        static_cast<uint32_t>(std::max(plan.delay, 0.0f)) + retransmission_.Limit() + kMostLagMs;
+    const uint32_t longestStay = static_cast<uint32_t>(std::max(plan.delay, 0.0f)) +
+                                 retransmission_.Limit() + heldMs + kMostLagMs;
     if (plan.delay > kMostDelay || now - first.arrivalTime > longestStay) {
         Restart();
         return nullptr;

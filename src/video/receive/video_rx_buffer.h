@@ -32,8 +32,9 @@ public:
     bool PushParity(tPooledPacket packet);
 
     // The next packet whose time has come, and that time. A hole before it is given up. When there
-    // is none yet, `due` may still tell when.
-    tPooledPacket Take(uint32_t& due);
+    // is none yet, `due` may still tell when. `heldMs`: for how long pictures then wait for the
+    // sound, and packets for them.
+    tPooledPacket Take(uint32_t& due, uint32_t heldMs = 0);
     bool PlaysNext(uint16_t sequence) const {
         return !queue_.IsEmpty() && queue_.Front()->sequence == sequence;
     }

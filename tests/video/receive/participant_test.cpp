@@ -124,6 +124,19 @@ TEST(VideoParticipant, ShowsPicturesLaterWhenTheSoundIsLate) {
     participant->RemoveListener(&channel);
 }
 
+TEST(VideoParticipant, PicturesThatWaitForLateSoundAreNotTakenForALag) {
+    Channel channel;
+    const auto participant = channel.decoder.RegisterParticipant(3);
+    participant->AddListener(&channel);
+    tVideoParticipantParams params;
+    params.renderDelay = 1800;
+    participant->SetParams(params);
+    channel.Play(0, 400);
+    EXPECT_EQ(channel.restarts, 1u) << "the new codec";
+    EXPECT_GT(channel.count, 340u);
+    participant->RemoveListener(&channel);
+}
+
 // In a conference the request makes all others code key pictures.
 TEST(VideoParticipant, WantsNoKeyPictureOfSomebodySilent) {
     Channel channel;
