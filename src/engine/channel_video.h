@@ -80,6 +80,7 @@ public:
     bool NeedsIntraFrame(uint32_t ssrc) override;
     void RequestIntraFrame() override { encoder_->RequestIntra(false); }
     void RequestIntraFrameAfterLoss() override;
+    void OweIntraFrame() { encoder_->OweIntra(); }
     uint32_t GetCaptureRates(std::span<float> rates) override;
     void SetCaptureRate(float rate) override { wantedCaptureRate_ = rate; }
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,

@@ -147,6 +147,9 @@ private:
     void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t peer, uint32_t length, uint16_t sequence) override;
     void OnIntraRequest() override { part_.RequestIntraFrame(); }
+    void OnPictureLoss() override {
+        if (video_) video_->OweIntraFrame();
+    }
 
     // tiTransportOwner
     bool IsVideo() const override { return kind_ == kVideoKind; }

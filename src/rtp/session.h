@@ -35,6 +35,7 @@ public:
     virtual void OnPayloadMap(const tPayloadMap& map, bool isPeerMap) = 0;
     virtual void OnRetransmit(uint32_t peer, uint32_t length, uint16_t sequence) = 0;
     virtual void OnIntraRequest() = 0;
+    virtual void OnPictureLoss() { OnIntraRequest(); }  // the same, of an end that asks only once
 
 protected:
     ~tiSessionListener() = default;

@@ -223,7 +223,12 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
         RedirectTo(peer->track, peer->track.Home(), sender);
     }
     DumpRtcp(data);
-    for (const RTCP_Packet& record : records) HandleRtcp(record, now);
+    // Ends of our own kind send both requests at once, and again when the key picture is lost.
+    const bool asksAgain =
+        std::ranges::find(records, RTCP_Packet::kIntraRequest, &RTCP_Packet::type) != records.end();
+    for (const RTCP_Packet& record : records) {
+        if (!asksAgain || record.type != RTCP_Packet::kPayloadFeedback) HandleRtcp(record, now);
+    }
     return true;
 }
 
@@ -253,7 +258,7 @@ void tSession::HandleRtcp(const RTCP_Packet& record, uint32_t now) {
             break;
         case RTCP_Packet::kPayloadFeedback:
             if (aboutUs && record.format == RTCP_Packet::kPictureLoss && listener_) {
-                listener_->OnIntraRequest();
+                listener_->OnPictureLoss();
             }
             break;
         default:

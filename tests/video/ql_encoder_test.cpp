@@ -219,6 +219,11 @@ TEST_F(QLEncoder, AsksForKeyPicturesOnceASecondUnlessForced) {
     EXPECT_FALSE(AsksForKey()) << "within a second it is forgotten";
     encoder.RequestIntra(true);
     EXPECT_TRUE(AsksForKey());
+    clock.Advance(500);
+    encoder.OweIntra();
+    EXPECT_FALSE(AsksForKey()) << "but not for who asks only once";
+    clock.Advance(500);
+    EXPECT_TRUE(AsksForKey());
 
     clock.Advance(1000);
     EXPECT_FALSE(AsksForKey());

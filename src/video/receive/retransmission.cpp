@@ -13,7 +13,7 @@ constexpr uint32_t kRelaxStep = 20;
 
 void tRetransmission::SetLimit(uint32_t ms) {
     limit_ = std::min(ms, kHighestLimit);
-    tooSlow_ = false;
+    useless_ = false;
     hold_ = std::min(hold_, limit_);
 }
 
@@ -24,7 +24,8 @@ uint32_t tRetransmission::Interval() const {
 
 void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t late) {
     if (sinceRequest) {
-        tooSlow_ = false;
+        useless_ = false;
+        hasAnswered_ = true;
         const auto time = static_cast<float>(*sinceRequest);
         if (time >= longestAnswer_) {
             longestAnswer_ = time;
@@ -41,6 +42,16 @@ void tRetransmission::OnAnswer(uint32_t now, std::optional<uint32_t> sinceReques
             raisedAt_ = now;
         }
     }
+}
+
+void tRetransmission::OnLateAnswer(uint32_t waited) {
+    hasAnswered_ = true;
+    useless_ = waited >= limit_;
+}
+
+void tRetransmission::OnNoAnswer() {
+    constexpr uint32_t kEnough = 3;
+    if (!hasAnswered_ && ++unanswered_ >= kEnough) useless_ = true;
 }
 
 void tRetransmission::Relax(uint32_t now, bool missing) {

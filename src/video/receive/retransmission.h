@@ -23,9 +23,12 @@ public:
     // A lost packet came: so long after the last request, if there was one, and so long after
     // the expected arrival of the packet behind it.
     void OnAnswer(uint32_t now, std::optional<uint32_t> sinceRequest, uint32_t late);
-    // One came that playing no longer waited for: the round trip is longer than the limit.
-    void OnLateAnswer() { tooSlow_ = limit_ != 0; }
-    bool IsTooSlow() const { return tooSlow_; }
+    // One came so long after the loss, when playing no longer waited for it.
+    void OnLateAnswer(uint32_t waited);
+    // A lost packet that was asked for was given up.
+    void OnNoAnswer();
+    // Waiting is no use: the round trip is longer than the limit, or the sender never answers.
+    bool IsUseless() const { return useless_; }
     // To be called in each decode step: without losses the hold goes back.
     void Relax(uint32_t now, bool missing);
     void Restart();  // the stream; what was learned of the line stays by half
@@ -37,7 +40,9 @@ private:
     uint32_t longestWait_ = 0;  // of late
     uint32_t relaxAt_ = 0;
 
-    bool tooSlow_ = false;
+    bool useless_ = false;
+    uint32_t unanswered_ = 0;  // until the first answer
+    bool hasAnswered_ = false;
     float answerTime_ = 0;  // from request to arrival
     float longestAnswer_ = 0;
     uint32_t longestAnswerAt_ = 0;

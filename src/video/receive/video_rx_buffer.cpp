@@ -179,7 +179,9 @@ bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {
     if (Distance(sequence, taken_) <= 0) {
         if (playing_) {
             const auto place = static_cast<uint16_t>(sequence - lastHole_.first);
-            if (place < lastHole_.count && !packet->recovered) retransmission_.OnLateAnswer();
+            if (place < lastHole_.count && !packet->recovered) {
+                retransmission_.OnLateAnswer(now - lastHole_.since);
+            }
             return false;
         }
         taken_ = sequence - 1;  // the stream began earlier than its first arrival
@@ -248,7 +250,8 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due, uint32_t heldMs) {
     if (const uint16_t gap = Gap()) {
         if (WaitForMissing(now, due) || WaitForParity(now, due, plan.margin)) return nullptr;
         counters_.lost += gap;
-        lastHole_ = {static_cast<uint16_t>(taken_ + 1), gap};
+        lastHole_ = {static_cast<uint16_t>(taken_ + 1), gap, first.arrivalTime};
+        if (first.nackTime != 0) retransmission_.OnNoAnswer();
         givenUp_ = true;
     }
 
@@ -265,7 +268,8 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due, uint32_t heldMs) {
 // What isn't sent again may still have been overtaken.
 bool tVideoRxBuffer::WaitForMissing(uint32_t now, uint32_t due) const {
     const uint32_t arrival = queue_.Front()->arrivalTime;
-    return now - arrival < retransmission_.Limit() || now - due < kOvertakenMs;
+    const uint32_t limit = retransmission_.IsUseless() ? 0 : retransmission_.Limit();
+    return now - arrival < limit || now - due < kOvertakenMs;
 }
 
 // The rest of the missing packet's group may still be on its way.
@@ -310,7 +314,7 @@ void tVideoRxBuffer::CollectRequests(std::vector<RTCP_Nack>& requests) {
         const uint16_t first = std::exchange(expected, packet.sequence + 1);
         if (first == packet.sequence || Distance(highest_, first) >= kWindow) continue;
         if (packet.nackTime && now - packet.nackTime < retransmission_.Interval()) continue;
-        if (packet.nackTime == 0 && retransmission_.IsTooSlow()) givenUp_ = true;
+        if (packet.nackTime == 0 && retransmission_.IsUseless()) givenUp_ = true;
         packet.nackTime = std::max(now, 1u);  // 0: never asked for
         AddRequests(requests, first, packet.sequence);
     }

@@ -124,6 +124,7 @@ private:
     struct Hole {
         uint16_t first;
         uint16_t count;
+        uint32_t since;
     };
     Hole lastHole_{};  // that was given up
 

@@ -12,6 +12,7 @@ namespace {
 constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kIntraSpacingMs = 1000;
 constexpr uint32_t kFirstIntraSpacingMs = 250;  // nobody sees anything yet
+constexpr uint32_t kUnderwayMs = 100;  // a request may have crossed the last key picture
 constexpr uint32_t kRateLogMs = 5000;
 
 }  // namespace
@@ -87,12 +88,13 @@ void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
     }
     const int64_t cpuStart = GetThreadCpuTicks();
     const int64_t wallStart = GetPerfCounter();
+    if (keyOwed_) RequestIntra(false);
     const auto coded = codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keyWanted_);
     if (coded == tiVideoEncoder::Coded::KeyPicture) {
         intraSpacingMs_ = hadKey_ ? kIntraSpacingMs : kFirstIntraSpacingMs;
         hadKey_ = true;
         lastKeyTick_ = clock_.TickMs();
-        keyWanted_ = false;
+        keyWanted_ = keyOwed_ = false;
     }
     encoded_.Tick(clock_.TickMs());
     Publish();
@@ -156,7 +158,7 @@ void tQLEncoderImpl::Reset() {
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::Reset");
     const tLockGuard guard(codingLock_);
     if (codec_) codec_->Reset();
-    keyWanted_ = false;
+    keyWanted_ = keyOwed_ = false;
     pictures_.Drop();
 }
 
@@ -165,6 +167,10 @@ void tQLEncoderImpl::RequestIntra(bool force) {
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra needed (%u), last intra=%lu", !force,
                   static_cast<unsigned long>(lastKeyTick_));
     keyWanted_ = true;
+}
+
+void tQLEncoderImpl::OweIntra() {
+    if (clock_.TickMs() - lastKeyTick_ >= kUnderwayMs) keyOwed_ = true;
 }
 
 void tQLEncoderImpl::ReportLoss() {

@@ -66,6 +66,8 @@ public:
     // Neither waits. A request that isn't forced is forgotten within a second of a key picture:
     // receivers repeat it. Clients' codecs don't hear of them.
     void RequestIntra(bool force);
+    // For who asks only once: as soon as the last one is old enough.
+    void OweIntra();
     void ReportLoss();  // asks for a key picture, unless parity packets repair losses
 
     // The RTP time of a picture taken now, in 1/90000 s.
@@ -123,6 +125,7 @@ private:
     Event frameEvent_{Event::Reset::Manual};
 
     std::atomic<bool> keyWanted_{false};
+    std::atomic<bool> keyOwed_{false};
     std::atomic<uint32_t> lastKeyTick_;
     std::atomic<uint32_t> intraSpacingMs_{0};
     bool hadKey_ = false;

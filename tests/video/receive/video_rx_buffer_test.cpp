@@ -145,6 +145,23 @@ TEST(VideoRxBuffer, WantsAKeyPictureAtOnceWhenAnswersComeTooLate) {
     EXPECT_TRUE(b.buffer.TakeGivenUp());
 }
 
+TEST(VideoRxBuffer, WaitsInVainOnlyAFewTimes) {
+    Buffer b;
+    uint16_t sequence = 1;
+    for (int hole = 0; hole < 5; ++hole, ++sequence) {
+        for (int i = 0; i < 30; ++i) {
+            b.Push(sequence++);
+            b.Requests();
+            b.Run(20);
+        }
+    }
+    b.Push(sequence++);
+    b.Requests();
+    EXPECT_TRUE(b.buffer.TakeGivenUp());
+    b.Push(sequence);
+    EXPECT_EQ(b.Run(120).back(), sequence) << "nobody sends it again";
+}
+
 TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
     const auto started = [](Buffer& b) {
         for (const uint16_t sequence : {1001, 1002, 1003, 1004}) b.Push(sequence);
