@@ -498,6 +498,8 @@ typedef struct tZelAudioStart {
     uint32_t secure_mode; /* ZEL_SECURE_... */
 } tZelAudioStart;
 
+/* Set both retransmission fields: only whole pictures are shown, and without them one lost packet may
+ * cost seconds of pictures, the more the larger these are. */
 typedef struct tZelVideoStart {
     tZelTransport transport;
     uint8_t no_rate_feedback;
