@@ -28,11 +28,22 @@
  * examples/call.c goes on from here: it answers calls, chooses codecs, plays, records and presses
  * keys.
  *
+ * A CONFERENCE can be built in three ways:
+ *
+ * - One channel with an application transport, which sends its packets to all others and is given
+ *   theirs. There is one encoder, the voices are mixed, and a renderer shows everybody by itself
+ *   (ZelRenderSetLayout). examples/conference.c does it, without a server.
+ * - A channel for each of the others: each has a volume, a codec and a rate of his own, and is
+ *   encoded for alone.
+ * - A host with a channel for each guest, who only calls him. The host mixes the voices for them
+ *   (`mix_group`); pictures aren't passed on.
+ *
  * RESULTS. Every function answers a result code, ZEL_OK (0) for success. Null checks come first
  * (ZEL_INVALID), then the engine (ZEL_NO_ENGINE), then the channel (ZEL_NO_CHANNEL). A refused call
  * changes nothing unless its comment says otherwise.
  *
- * RECORDS. Clear a record before you fill it. Mind what 0 means in a start record: an application
+ * RECORDS. Clear a record before you fill it, and set its mask also before you read: most getters
+ * fill only what it asks for. Mind what 0 means in a start record: an application
  * transport, whose functions stand where a host's name would. Where a record has a mask, its bits
  * say which fields are meant; on return they say which were handled. Texts are UTF-8 and end with a
  * zero; the library copies what it is given unless a comment says that it keeps the pointer.
@@ -86,7 +97,9 @@ enum {
     ZEL_FAILED = 1,         /* the operation failed; the log tells more */
     ZEL_NO_ENGINE = 2,      /* ZelInit has not succeeded, or this part of the engine isn't open */
     ZEL_INVALID = 3,        /* a null pointer, a selector out of range, an unknown object id */
-    ZEL_NO_CHANNEL = 4,     /* no channel has this handle, or it is of the wrong kind */
+    ZEL_NO_CHANNEL = 4,     /* no channel has this handle, or it is of the wrong kind. But where the
+                             * Zelaudio and the ZelVideo form take the same arguments, as for Delete,
+                             * Stop and SetMute, either takes both kinds */
     ZEL_BAD_VALUE = 5,      /* an invalid value, or a duplicate */
     ZEL_NO_MEMORY = 6,      /* also: no transport of the kind asked for */
     ZEL_NOT_APPLICABLE = 7, /* not for this kind of channel or request */
@@ -182,9 +195,10 @@ enum {
     ZEL_EVENT_AUDIO_DEFAULT = 2,     /* another sound device became the system's default */
     ZEL_EVENT_VIDEO_DEVICES = 3,     /* the list of cameras changed */
     ZEL_EVENT_VIDEO_LOST = 4,        /* the open camera has gone, or gives no more pictures */
-    ZEL_EVENT_AUDIO_CONTROL = 10,    /* a volume or switch was moved: `channel` is which (1
-                                      * recording line, 2 speaker mute, 3 speaker volume, 4 mic
-                                      * volume, 5 mic boost), `parameter` the new value */
+    ZEL_EVENT_AUDIO_CONTROL = 10,    /* a volume or switch was moved: `channel` holds no
+                                      * handle but which (1 recording line, 2 speaker mute, 3
+                                      * speaker volume, 4 mic volume, 5 mic boost), `parameter` the
+                                      * new value */
     ZEL_EVENT_CAPTURE_FAILS = 11,    /* the microphone keeps failing */
     ZEL_EVENT_PLAYBACK_FAILS = 12,   /* the speaker keeps failing */
     ZEL_EVENT_STARTED = 1000,        /* a channel has started */
@@ -198,7 +212,7 @@ enum {
     ZEL_EVENT_HEARD_AGAIN = 1008,    /* and is heard again */
     ZEL_EVENT_LOSS = 1009,           /* a participant is over its loss limit */
     ZEL_EVENT_DELAY = 1010,          /* a participant is over its third limit */
-    ZEL_EVENT_PICTURE_FORMAT = 2002, /* the pictures of a participant have a new size */
+    ZEL_EVENT_PICTURE_FORMAT = 2002, /* somebody's pictures have a new size; `parameter` is 0 */
     ZEL_EVENT_PLAYER_END = 5000,     /* a player's source has ended, and the player with it;
                                       * `channel` is its id */
     ZEL_EVENT_RECORDER_FAILED = 5001 /* a recorder can't write; `channel` is the recorder's id */
@@ -277,7 +291,8 @@ ZEL_API uint32_t ZelaudioGetAudioInterfaceType(uint32_t* type);
 ZEL_API uint32_t ZelaudioSetAudioInterfaceType(uint32_t type);
 
 /* The name of device `index`; 1 behind the last one. Entry 0 stands for the system's default
- * device. Names have at most 255 bytes; a smaller buffer gets a cut name and *length its length. */
+ * device: show users a name of your own for it. Names have at most 255 bytes; a smaller buffer gets
+ * a cut name and *length its length. */
 ZEL_API uint32_t ZelaudioEnumInputDevices(uint32_t index, char* name, uint32_t size,
                                           uint32_t* length);
 ZEL_API uint32_t ZelaudioEnumOutputDevices(uint32_t index, char* name, uint32_t size,
@@ -378,7 +393,8 @@ ZEL_API uint32_t ZelaudioGetRecordingLine(uint32_t* line);
 ZEL_API uint32_t ZelaudioSetRecordingLine(uint32_t line);
 
 /* How loud the microphone (after processing) and the speaker are right now: the peak of the
- * samples, 0 to 32767. */
+ * samples, 0 to 32767. The microphone is open only while a channel runs: for a settings page, start
+ * one with a cleared tZelAudioStart, which sends to nobody. */
 ZEL_API uint32_t ZelaudioGetMicLevel(uint16_t* level);
 ZEL_API uint32_t ZelaudioGetSpeakerLevel(uint16_t* level);
 
@@ -422,8 +438,8 @@ ZEL_API uint32_t ZelaudioQueryCodec(uint32_t index, uint32_t* count, uint32_t* r
 
 /* ---- Channels: one leg of a call ---- */
 
-/* A new channel; handles count up from 1 and are never used twice. 1 when this part of the engine
- * isn't open: *channel then is 0. */
+/* A new channel; handles count up from 1 and are not used twice before ZelExit. 1 when this part of
+ * the engine isn't open: *channel then is 0. */
 ZEL_API uint32_t ZelaudioCreateChannel(uint32_t* channel);
 ZEL_API uint32_t ZelVideoCreateChannel(uint32_t* channel);
 
@@ -648,7 +664,8 @@ typedef struct tZelAudioStatistics {
     float maximum_delay;  /* ms */
     uint32_t collapses;   /* late packets came after all */
     uint32_t collapsed;   /* and brought so many frames too many */
-    uint32_t round_trip;  /* ms, smoothed; 0xFFFFFFFF unknown, as long as the rate doesn't adapt */
+    uint32_t round_trip;  /* ms, smoothed; 0xFFFFFFFF unknown, as long as the rate doesn't adapt:
+                           * zelRTCP_GetParticipantReports has one then */
     uint32_t report_trip; /* the same with the other end's own delay */
     uint32_t silence;     /* ms without a packet before the first sound, then 0; tZelAliveTimeouts
                            * tells when a participant falls silent */
@@ -724,7 +741,8 @@ enum {
     ZEL_INFO_PORT = 0x2000
 };
 
-/* Who one end of the session is. */
+/* Who one end of the session is. Unless you set them, all others are told the user's login name as
+ * `name`, and the host's name in `cname`. */
 typedef struct tZelSdesInfo {
     uint32_t mask;     /* ZEL_INFO_...: on return, the fields that are known */
     uint32_t address;  /* IPv4, host order; participants only */
@@ -1100,7 +1118,8 @@ typedef struct tAudioHookBlock {
     uint32_t format; /* 0: int16_t, else float */
     uint32_t count;  /* samples */
     const void* samples;
-    uint32_t speech_class; /* 0 for silence */
+    uint32_t speech_class; /* 0 no speech, 1 quiet, 2 usual, 3 loud, 4 long voiced sounds; a block
+                            * of more than 20 ms has the bits of all its parts */
 } tAudioHookBlock;
 
 /* Data callback: one block of samples, valid during the call. */
@@ -1243,7 +1262,7 @@ ZEL_API uint32_t ZelStreamRecorderSetParams(uint32_t id, tZelRecorder* recorder)
 
 /* ---- Set-up assistants ---- */
 
-/* Event callbacks: the percentage done, and the end. */
+/* Event callbacks: the percentage done, up to 100 times a second, and the end. */
 typedef void (*tZelValueCallback)(void* context, uint32_t value);
 
 typedef struct tZelWizardCallbacks {
@@ -1336,8 +1355,8 @@ typedef void (*tZelInputCallback)(void* context, tZelPicture* picture);
 ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
                                                  void* context);
 
-/* Runs the camera without a channel. 27: it runs already. Off stops it for everybody, channels and
- * preview too, until it is on again. */
+/* Runs the camera, also without a channel or preview. 27: it runs already, and from now on also when
+ * they end. Off stops it for everybody, channels and preview too, until it is on again. */
 ZEL_API uint32_t ZelVideoSetCaptureState(uint32_t on);
 /* How many listen to the camera: channels, the preview. */
 ZEL_API uint32_t ZelVideoGetCaptureState(uint32_t* listeners);
@@ -1348,7 +1367,8 @@ ZEL_API uint32_t ZelVideoEnumFrameSize(uint32_t index, tZelSize* size);
 ZEL_API uint32_t ZelVideoGetFrameRateCount(const tZelSize* size, uint32_t* count);
 ZEL_API uint32_t ZelVideoEnumFrameRate(const tZelSize* size, uint32_t index, float* rate);
 
-/* NULL: the engine chooses. 17 while a channel has the camera to itself; the start of such a channel
+/* NULL: the engine chooses, as long as no channel was told a size: the camera's whole picture, made
+ * to fit into 352 x 288. 17 while a channel has the camera to itself; the start of such a channel
  * forgets the size. Pictures have this size, whatever sizes the camera has. */
 ZEL_API uint32_t ZelVideoGetCaptureFrameSize(tZelSize* size);
 ZEL_API uint32_t ZelVideoSetCaptureFrameSize(const tZelSize* size);
@@ -1684,7 +1704,13 @@ ZEL_API uint32_t ZelRenderGetCallbacks(uint32_t id, tVideoRenderCallbacks* callb
 ZEL_API uint32_t ZelRenderSetCallbacks(uint32_t id, const tVideoRenderCallbacks* callbacks);
 
 /* Who is shown and where. Any flag makes the renderer follow a channel, whose participants it
- * arranges in a grid as soon as they have pictures. */
+ * arranges in a grid as soon as they have pictures. Pictures fill their places; what doesn't fit is
+ * cut off. The own camera is seen only while it runs: see ZelVideoSetCaptureState.
+ *
+ * Somebody whose program crashed and who comes back is shown twice, until his old self times out
+ * after 30 s. To take that away, set ZEL_LAYOUT_MANUAL and call ZelRenderRemoveParticipant for the
+ * older one of two with the same name (zelRTP_GetParticipantInfo); go back to the grid when he has
+ * left (1003). */
 enum {
     ZEL_LAYOUT_MANUAL = 0, /* the client arranges with the functions below; who is shown stays */
     ZEL_LAYOUT_GRID = 1,
