@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "rtp/rtp_address.h"
@@ -23,8 +24,10 @@ public:
     bool GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t now);
 
 private:
+    // After a long silence nearly any number would do. He was muted then, or is lost anyway.
     uint32_t MostSent(uint32_t ms) const {
-        return static_cast<uint32_t>((ms + uint64_t{1000}) * fastest_ / 1000);
+        constexpr uint32_t kLongestMs = 30'000;
+        return static_cast<uint32_t>((std::min(ms, kLongestMs) + uint64_t{1000}) * fastest_ / 1000);
     }
 
     RTP_Address home_;

@@ -128,9 +128,10 @@ TEST_F(Privacy, AConferenceConnectsItsMembersUntilItIsSplit) {
             const auto sound = heard[i]->Take();
             for (int other = 0; other < 3; ++other) {
                 const double level = ToneLevel(sound, kTones[other], 16000);
-                if (other == i || !connected) {
+                // Tones with holes spread over the others' frequencies.
+                if (!connected || (other == i && kKeepsUp)) {
                     EXPECT_LT(level, 50) << i << " hears " << other;
-                } else if (kKeepsUp) {
+                } else if (other != i && kKeepsUp) {
                     EXPECT_GT(level, 500) << i << " hears " << other;
                 }
             }
