@@ -282,10 +282,11 @@ int main(int count, char** arguments) {
     uint32_t channel, ticks, last_seen = 0;
 
     if (!parse_options(count, arguments)) {
-        fprintf(stderr,
-                "usage: call --listen PORT | HOST:PORT\n"
-                "       [--codec NAME] [--thin] [--play FILE.wav] [--record FILE.wav] [--keys 12#]\n"
-                "       [--video] [--see FILE.y4m]\n");
+        fprintf(
+            stderr,
+            "usage: call --listen PORT | HOST:PORT\n"
+            "       [--codec NAME] [--thin] [--play FILE.wav] [--record FILE.wav] [--keys 12#]\n"
+            "       [--video] [--see FILE.y4m]\n");
         return 2;
     }
     signal(SIGINT, on_signal);

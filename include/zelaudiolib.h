@@ -54,7 +54,7 @@
  *   handlers, one at a time and in order. A few notifications may still come after a channel was
  *   deleted; its handle is never used again.
  *
- * - An event callback belongs to something: to a channel (its participants, its keys, the release of
+ * - An event callback belongs to something: to a channel (its participants, its keys, the end of
  *   its transport), to the wizard, to the microphone detection or to a render target. It comes on
  *   the handlers' thread, or inside the call that ends what it belongs to. When that call returns,
  *   the client has heard the last of it and may free its context.
@@ -267,17 +267,17 @@ typedef struct tSolvaneSettings {
     uint8_t nonlinear_processing;
     uint8_t comfort_noise;
     uint8_t noise_suppression;
-    /* Moves the microphone's volume to a good level while a call has it, from where the user had it;
-     * there it stays. The assistants move it too, and put it back. */
+    /* Moves the microphone's volume to a good level while a call has it, from where the user had
+     * it; there it stays. The assistants move it too, and put it back. */
     uint8_t gain_control;
 } tSolvaneSettings;
 
 ZEL_API uint32_t ZelaudioGetSolvaneParams(tSolvaneSettings* settings);
 /* 5: a value that doesn't exist, or mode 16 without being in it. */
 ZEL_API uint32_t ZelaudioSetSolvaneParams(const tSolvaneSettings* settings);
-/* A block of tuning data for one type of device, such as the set-up wizard's result, and back to the
- * built-in tuning, as after a change of device. Meanwhile the mode reads 3, and the gains in the
- * block are the highest that can be set: set them too. */
+/* A block of tuning data for one type of device, such as the set-up wizard's result, and back to
+ * the built-in tuning, as after a change of device. Meanwhile the mode reads 3, and the gains in
+ * the block are the highest that can be set: set them too. */
 ZEL_API uint32_t ZelaudioSetSolvaneConfigBlock(const void* block, uint32_t size);
 ZEL_API uint32_t ZelaudioClearSolvaneConfigBlock(void);
 
@@ -478,10 +478,10 @@ typedef struct tZelTransport {
 } tZelTransport;
 
 /* Data callback: enciphers or deciphers one packet of `kind`. 0 refuses the packet, which is then
- * dropped: mind that libsrtp's functions answer 0 for success. *output_length is the room in `output`
- * and becomes the length written; left as it was, it refuses the packet too. There is room for twice
- * the packet's length, and for 64 bytes more when enciphering; but most networks carry no more than
- * 1472 bytes at once.
+ * dropped: mind that libsrtp's functions answer 0 for success. *output_length is the room in
+ * `output` and becomes the length written; left as it was, it refuses the packet too. There is room
+ * for twice the packet's length, and for 64 bytes more when enciphering; but most networks carry no
+ * more than 1472 bytes at once.
  *
  * - Packets of one source may share an RTP number. A nonce comes from a counter of your own, which
  *   travels with the packet.
@@ -514,8 +514,8 @@ typedef struct tZelAudioStart {
     uint32_t secure_mode; /* ZEL_SECURE_... */
 } tZelAudioStart;
 
-/* Set both retransmission fields: only whole pictures are shown, and without them one lost packet may
- * cost seconds of pictures, the more the larger these are. */
+/* Set both retransmission fields: only whole pictures are shown, and without them one lost packet
+ * may cost seconds of pictures, the more the larger these are. */
 typedef struct tZelVideoStart {
     tZelTransport transport;
     uint8_t no_rate_feedback;
@@ -532,19 +532,20 @@ typedef struct tZelVideoStart {
     uint32_t retransmit_delay;  /* longest wait for a packet sent again, ms, at most 2000; 0: lost
                                  * packets aren't asked for. It must be more than the round trip:
                                  * 500 suits most lines, 1000 one by satellite */
-    uint32_t retransmit_window; /* how long sent packets are kept to be sent again, ms, at most 3000;
-                                 * 0: not at all. Both need RTCP */
+    uint32_t retransmit_window; /* how long sent packets are kept to be sent again, ms, at most
+                                 * 3000; 0: not at all. Both need RTCP */
 } tZelVideoStart;
 
 /* When the network changes during a call (Wi-Fi, cable, a VPN, a router with new ports), the client
- * has nothing to do, unless it named a `local_host` that is gone: the channel sends from the address
- * that leads to the other end, and follows a participant who goes on from another one. A gap of
- * about a second remains. Other makers' ends may need to be told the new address. */
+ * has nothing to do, unless it named a `local_host` that is gone: the channel sends from the
+ * address that leads to the other end, and follows a participant who goes on from another one. A
+ * gap of about a second remains. Other makers' ends may need to be told the new address. */
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
  * After a failure the channel can be started again. Sound needs a microphone (else 24), unless
- * ZelaudioSetMicMute has muted it before: so one listens without any. Video needs an open camera (else
- * 18), unless the channel only receives: mute it before the start, or give it no destination. */
+ * ZelaudioSetMicMute has muted it before: so one listens without any. Video needs an open camera
+ * (else 18), unless the channel only receives: mute it before the start, or give it no destination.
+ */
 ZEL_API uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start);
 ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start);
 /* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video
@@ -564,8 +565,8 @@ ZEL_API uint32_t ZelVideoPushMediaPacket(uint32_t channel, uint32_t kind, const 
 ZEL_API uint32_t ZelaudioSetDumpFile(uint32_t channel, const char* file_name);
 ZEL_API uint32_t ZelVideoSetDumpFile(uint32_t channel, const char* file_name);
 
-/* A muted channel sends nothing but keys; one on hold neither sends nor receives. A video channel that would
- * send again needs an open camera: else 18, and it stays muted or on hold. */
+/* A muted channel sends nothing but keys; one on hold neither sends nor receives. A video channel
+ * that would send again needs an open camera: else 18, and it stays muted or on hold. */
 ZEL_API uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelVideoSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelaudioGetMute(uint32_t channel, uint8_t* on);
@@ -810,9 +811,9 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 /* 3: unknown codec, or a duration or FEC that it can't do. A payload type that is refused gives 1
  * with the other settings already made.
  *
- * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't be
- * understood. Where the line is known to be thin, take the lowest rate and packets of 40 ms, which
- * make 16 kbit/s:
+ * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't
+ * be understood. Where the line is known to be thin, take the lowest rate and packets of 40 ms,
+ * which make 16 kbit/s:
  *
  *     tZelAudioEncoder thin = {.mask = ZEL_ENCODER_VALUE | ZEL_ENCODER_DURATION, .duration = 320};
  *     ZelaudioSetEncoderParams(channel, &thin);
@@ -917,8 +918,8 @@ ZEL_API uint32_t ZelaudioSetDecoderOptions(uint32_t channel, const tZelDecoderOp
 ZEL_API uint32_t ZelaudioGetChannelHook(uint32_t channel, uint8_t* on);
 ZEL_API uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on);
 
-/* The rate adapts itself to what arrives at the other end. Rates in bit/s. Only ends of this library
- * tell what arrives: towards others set the rate yourself, for pictures too. */
+/* The rate adapts itself to what arrives at the other end. Rates in bit/s. Only ends of this
+ * library tell what arrives: towards others set the rate yourself, for pictures too. */
 typedef struct tZelAudioArs {
     uint8_t enable;
     uint32_t profile; /* 0 (else 5) */
@@ -1143,7 +1144,8 @@ enum {
     ZEL_STREAM_CODED_FILE = 0x10000,
     ZEL_STREAM_CODED_CALLBACK = 0x10001,
     /* Recorders write 16-bit mono. Players take plain samples of 8, 16, 24 or 32 bits or 32-bit
-     * floats, up to 16 channels, at the rates of ZEL_RATE_..., behind a format chunk of 16 bytes. */
+     * floats, up to 16 channels, at the rates of ZEL_RATE_..., behind a format chunk of 16 bytes.
+     */
     ZEL_STREAM_WAVE_FILE = 0x20000
 };
 
@@ -1271,13 +1273,14 @@ typedef struct tZelWizardCallbacks {
     void* context;
 } tZelWizardCallbacks;
 
-/* The wizard plays test signals for 18 s and finds good gains for microphone and speaker, and how the
- * room carries sound between them. The end puts all settings back; the result is the client's to use.
+/* The wizard plays test signals for 18 s and finds good gains for microphone and speaker, and how
+ * the room carries sound between them. The end puts all settings back; the result is the client's
+ * to use.
  *
  * Volumes and settings that you read or set while the wizard runs are those that hold afterwards.
  *
- * Both assistants answer 1 while anybody uses the devices: a call, a player or the other assistant. A
- * call that starts ends them early, and so does another choice of devices. */
+ * Both assistants answer 1 while anybody uses the devices: a call, a player or the other assistant.
+ * A call that starts ends them early, and so does another choice of devices. */
 
 /* `callbacks` may be NULL. */
 ZEL_API uint32_t ZelAudioWizardStart(const tZelWizardCallbacks* callbacks);
@@ -1296,8 +1299,8 @@ typedef struct tZelDetectCallbacks {
     void* context;
 } tZelDetectCallbacks;
 
-/* Listens to each input device for a moment, at full gain, and finds the one on which somebody can be
- * heard: the user should speak meanwhile. */
+/* Listens to each input device for a moment, at full gain, and finds the one on which somebody can
+ * be heard: the user should speak meanwhile. */
 ZEL_API uint32_t ZelMicAutoDetectStart(const tZelDetectCallbacks* callbacks);
 ZEL_API uint32_t ZelMicAutoDetectStop(void);
 ZEL_API uint32_t ZelMicAutoDetectIsRunning(uint8_t* running);
@@ -1327,7 +1330,8 @@ ZEL_API uint32_t ZelMicAutoDetectGetInputStates(tZelInputState* states, uint32_t
  *
  * For servers, tests and demonstrations ZEL_CAMERAS=FOLDER in the environment of ZelInit puts files
  * in place of the cameras, each plugged in while it is there: films (.y4m in 4:2:0, or .mjpeg), and
- * .pattern, a text with a line per mode such as `YUY2 640x480 30 15`, which draws numbered pictures. */
+ * .pattern, a text with a line per mode such as `YUY2 640x480 30 15`, which draws numbered
+ * pictures. */
 
 /* Name of camera `index`; 1 behind the last one. `length` may be NULL. */
 ZEL_API uint32_t ZelVideoEnumCaptureDevices(uint32_t index, char* name, uint32_t size,
@@ -1335,8 +1339,8 @@ ZEL_API uint32_t ZelVideoEnumCaptureDevices(uint32_t index, char* name, uint32_t
 ZEL_API uint32_t ZelVideoGetDeviceCount(uint32_t* count);
 /* An empty name: none is open. */
 ZEL_API uint32_t ZelVideoGetCaptureDevice(char* name, uint32_t size, uint32_t* length);
-/* NULL or an empty name opens the first camera that works, else the input callback. What was open is
- * closed first, also when this fails: 1 no such camera, 18 another program has it, 22 it doesn't
+/* NULL or an empty name opens the first camera that works, else the input callback. What was open
+ * is closed first, also when this fails: 1 no such camera, 18 another program has it, 22 it doesn't
  * answer or gives nothing that can be used. */
 ZEL_API uint32_t ZelVideoSetCaptureDevice(const char* name);
 
@@ -1344,19 +1348,19 @@ ZEL_API uint32_t ZelVideoSetCaptureDevice(const char* name);
 ZEL_API uint32_t ZelVideoSetDeviceChangeNotification(tZelDeviceHandler handler, void* context);
 
 /* Data callback: gives the next picture. Size, pixels, strides and time are filled in; point the
- * planes at a picture of that size, which must stay until the next call, and set its strides. Pixels
- * and time may be changed, but the time has to go on: a channel sends no picture twice. A picture of
- * another size is left out; a plane that stays NULL keeps what it showed before. */
+ * planes at a picture of that size, which must stay until the next call, and set its strides.
+ * Pixels and time may be changed, but the time has to go on: a channel sends no picture twice. A
+ * picture of another size is left out; a plane that stays NULL keeps what it showed before. */
 typedef void (*tZelInputCallback)(void* context, tZelPicture* picture);
 
 /* Pictures of your own in place of a camera: listed under `name` behind the cameras, and taken from
- * the next ZelVideoSetCaptureDevice with that name on. NULL ends it; the callback before isn't called
- * any more when this returns. */
+ * the next ZelVideoSetCaptureDevice with that name on. NULL ends it; the callback before isn't
+ * called any more when this returns. */
 ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
                                                  void* context);
 
-/* Runs the camera, also without a channel or preview. 27: it runs already, and from now on also when
- * they end. Off stops it for everybody, channels and preview too, until it is on again. */
+/* Runs the camera, also without a channel or preview. 27: it runs already, and from now on also
+ * when they end. Off stops it for everybody, channels and preview too, until it is on again. */
 ZEL_API uint32_t ZelVideoSetCaptureState(uint32_t on);
 /* How many listen to the camera: channels, the preview. */
 ZEL_API uint32_t ZelVideoGetCaptureState(uint32_t* listeners);
@@ -1373,8 +1377,8 @@ ZEL_API uint32_t ZelVideoEnumFrameRate(const tZelSize* size, uint32_t index, flo
 ZEL_API uint32_t ZelVideoGetCaptureFrameSize(tZelSize* size);
 ZEL_API uint32_t ZelVideoSetCaptureFrameSize(const tZelSize* size);
 /* 20 pictures a second until this or a channel that has the camera to itself changes it. The camera
- * may run faster, when it has no rate between. Get answers what was measured. While a channel adapts
- * its rate, setting does nothing and answers 0. */
+ * may run faster, when it has no rate between. Get answers what was measured. While a channel
+ * adapts its rate, setting does nothing and answers 0. */
 ZEL_API uint32_t ZelVideoGetCaptureFrameRate(float* rate);
 ZEL_API uint32_t ZelVideoSetCaptureFrameRate(float rate);
 
@@ -1432,8 +1436,8 @@ typedef struct tVideoRenderParams {
 /* The local preview; NULL ends it. */
 ZEL_API uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render);
-/* The pictures of a participant. NULL ends it. Participant 0: of the first one that sends and has no
- * target yet, and when that one leaves, of the next. The close callback comes each time, but the
+/* The pictures of a participant. NULL ends it. Participant 0: of the first one that sends and has
+ * no target yet, and when that one leaves, of the next. The close callback comes each time, but the
  * context is needed until you end the target or stop the channel. */
 ZEL_API uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                          tVideoRenderParams* render);
@@ -1467,8 +1471,8 @@ typedef struct tZelVideoHookFrame {
 } tZelVideoHookFrame;
 
 /* Data callback: one picture on its way, valid during the call. Decoded pictures are I420 and come
- * when they are to be shown, also without a render target; one that asks for a size gives it to them
- * too. */
+ * when they are to be shown, also without a render target; one that asks for a size gives it to
+ * them too. */
 typedef void (*tZelVideoHookCallback)(const tZelVideoHookFrame* frame);
 
 /* The camera's pictures (the channel doesn't matter), or those of a channel's participants. When
@@ -1509,8 +1513,8 @@ typedef struct tZelVideoEncoder {
     uint32_t payload_type; /* this and the next two: 0 leaves them as they are */
     uint32_t bit_rate;     /* bit/s; parity packets come on top */
     float frame_rate;
-    uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks, which
-                            * takes RTCP or rate feedback */
+    uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
+                            * which takes RTCP or rate feedback */
     uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
     int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
@@ -1528,23 +1532,24 @@ ZEL_API uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncod
 typedef struct tZelVideoArs {
     uint8_t enable;
     uint8_t automatic_fec; /* repair packets, where losses call for them */
-    uint32_t profile;    /* 3 (else 5 when enabled) */
-    uint32_t start_rate; /* bit/s, as the next two */
+    uint32_t profile;      /* 3 (else 5 when enabled) */
+    uint32_t start_rate;   /* bit/s, as the next two */
     uint32_t maximum_rate;
     uint32_t minimum_rate; /* 50000 at first. Where the line hasn't even room for this beside the
                             * sound, single pictures come */
     float maximum_frame_rate;
-    /* 5 at first. Pictures rather come slowly than coarse: 640 x 480 with 500 kbit/s 12 times a second,
-     * unless you ask for more here, or choose frame_rate (ZelVideoSetEncoderParams) before you enable
-     * this: then they come as often at start_rate and above, and ever more slowly below it. */
+    /* 5 at first. Pictures rather come slowly than coarse: 640 x 480 with 500 kbit/s 12 times a
+     * second, unless you ask for more here, or choose frame_rate (ZelVideoSetEncoderParams) before
+     * you enable this: then they come as often at start_rate and above, and ever more slowly below
+     * it. */
     float minimum_frame_rate;
     uint8_t profile_mode; /* 1: where pictures would come too slowly, they get smaller instead */
 } tZelVideoArs;
 
-/* Rate control sends with the built-in codec, also where another one was chosen. Losses that nothing
- * repairs lower the rate, as a full line does: have lost packets sent again (tZelVideoStart), or set
- * automatic_fec. Switched off again, it leaves the encoder at the rates that it chose last: set your
- * own. */
+/* Rate control sends with the built-in codec, also where another one was chosen. Losses that
+ * nothing repairs lower the rate, as a full line does: have lost packets sent again
+ * (tZelVideoStart), or set automatic_fec. Switched off again, it leaves the encoder at the rates
+ * that it chose last: set your own. */
 ZEL_API uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params);
 ZEL_API uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params);
 
@@ -1567,8 +1572,8 @@ typedef struct tZelVideoEncodeRequest {
     tZelVideoPacketFunction packet;   /* call it for each payload, in order, before you return */
     void* cookie;                     /* its first argument */
     uint32_t maximum_size;            /* of a payload */
-    const tZelVideoEncoder* settings; /* NULL: unchanged since the last call. 0 in it: never set; for
-                                       * the size, that of `image` */
+    const tZelVideoEncoder* settings; /* NULL: unchanged since the last call. 0 in it: never set;
+                                       * for the size, that of `image` */
     const tZelPicture* image;         /* NULL: unchanged since the last call; its planes are NULL */
 } tZelVideoEncodeRequest;
 

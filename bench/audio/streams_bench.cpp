@@ -23,7 +23,7 @@ void StartOfAPlayer(benchmark::State& state, uint32_t kind) {
         const auto sink = tAudioStreamSink::Create(recorder, error);
         for (int i = 0; i < 60; ++i) sink->Write(SpeechFixture());
     }
-    struct stat status {};
+    struct stat status{};
     stat(file.c_str(), &status);
     state.counters["bytes"] = static_cast<double>(status.st_size);
 

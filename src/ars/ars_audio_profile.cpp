@@ -107,7 +107,8 @@ bool tArsAudioProfile::RateUp(tArsMode& mode) const {
 
     // Protection fills the room up to the next rate, and tries out whether there is any.
     const uint32_t rate = rates_[index];
-    if (takesParity && level < 3 && rate + uint64_t{rate} * kFecLevels[level].overhead / 100 < rates_[next]) {
+    if (takesParity && level < 3 &&
+        rate + uint64_t{rate} * kFecLevels[level].overhead / 100 < rates_[next]) {
         mode.audio.fec = kFecLevels[level + 1].scheme;
     } else {
         Use(next, mode);

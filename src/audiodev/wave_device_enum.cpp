@@ -43,9 +43,8 @@ std::optional<AudioDevice> tWaveDeviceEnum::Find(const std::string& name) const 
     const std::vector<AudioDevice> devices = backend_.Devices(direction_);
     auto found = std::ranges::find(devices, name, &AudioDevice::name);
     if (found == devices.end() && name.size() == kShortName) {
-        found = std::ranges::find_if(devices, [&](const AudioDevice& device) {
-            return device.name.starts_with(name);
-        });
+        found = std::ranges::find_if(
+            devices, [&](const AudioDevice& device) { return device.name.starts_with(name); });
     }
     return found == devices.end() ? std::nullopt : std::optional(*found);
 }

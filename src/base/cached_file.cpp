@@ -109,4 +109,6 @@ uint32_t tCachedFile::FlushStep(bool force) {
     return taken;
 }
 
-uint32_t tCachedFile::LargestFill() { return largestFill; }
+uint32_t tCachedFile::LargestFill() {
+    return largestFill;
+}

@@ -26,7 +26,9 @@ enum CodecType : uint32_t {
 };
 
 enum class CodecKind : uint32_t { Ars = 1, Fec = 2, Audio = 3, Video = 4, Application = 5 };
-constexpr CodecKind GetCodecKind(uint32_t codecType) { return CodecKind{codecType >> 16}; }
+constexpr CodecKind GetCodecKind(uint32_t codecType) {
+    return CodecKind{codecType >> 16};
+}
 // Numbered together. Reports, parity packets and the client's own are numbered apart.
 constexpr bool IsMedia(uint32_t codecType) {
     const CodecKind kind = GetCodecKind(codecType);
@@ -55,6 +57,5 @@ using tPayloadMap = std::array<tPayloadMapEntry, 128>;
 // The default map of a channel: audio and video payloads only when asked for, the others always.
 tPayloadMap BuildPayloadTypeMap(bool audio, bool video);
 // False for an unknown codec type. Each pointer may be null.
-bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
-                       uint32_t* flags);
+bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate, uint32_t* flags);
 uint8_t GetDefaultPayloadType(uint32_t codecType);  // 255 when it has none

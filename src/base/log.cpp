@@ -86,7 +86,9 @@ const char* GetLogLevelName(uint32_t level) {
     return level < std::size(kNames) ? kNames[level] : "";
 }
 
-const char* GetEngineVersion() { return "3.2.0.381"; }
+const char* GetEngineVersion() {
+    return "3.2.0.381";
+}
 
 bool SetLogFolder(const char* path) {
     Folder& folder = LogFolder();
@@ -156,9 +158,9 @@ bool tLog::SetLevel(uint32_t level) {
                 "(GMT) Logging %s Started. Version: \"%s\", File: \"%s\", Handle = %p\n",
                 GetLogLevelName(level), GetEngineVersion(), fileName_.c_str(),
                 static_cast<const void*>(this));
-    WriteRaw((std::string(80, '-') + "\n" + TimeStamp() + started + "Running on: " + SystemName() +
-              "\n")
-                 .c_str());
+    WriteRaw(
+        (std::string(80, '-') + "\n" + TimeStamp() + started + "Running on: " + SystemName() + "\n")
+            .c_str());
     return true;
 }
 

@@ -19,7 +19,7 @@ const char* GetLogLevelName(uint32_t level);
 const char* GetEngineVersion();
 
 // The folder of all log, trace and dump files: at first the host program's own.
-bool SetLogFolder(const char* folder);              // null: none
+bool SetLogFolder(const char* folder);  // null: none
 void GetLogFolder(char* out, size_t size);
 bool MakeLogFilePath(const char* name, std::string& out);
 
@@ -65,9 +65,9 @@ private:
 };
 
 // Does nothing for a null log.
-#define LogPrintfSafe(log, level, ...)                                      \
-    do {                                                                    \
-        tLog* const zelLog = (log);                                         \
+#define LogPrintfSafe(log, level, ...)                                         \
+    do {                                                                       \
+        tLog* const zelLog = (log);                                            \
         if (zelLog && zelLog->Wants(level)) zelLog->Print(level, __VA_ARGS__); \
     } while (0)
 

@@ -4,10 +4,16 @@
 
 tMessageHub::tMessageHub(tLog* log) : tThread("messages", LockRank::AudioPart), log_(log) {}
 
-tMessageHub::~tMessageHub() { Stop(); }
+tMessageHub::~tMessageHub() {
+    Stop();
+}
 
-bool tMessageHub::Start() { return tThread::Start(); }
-void tMessageHub::Stop() { tThread::Stop(); }
+bool tMessageHub::Start() {
+    return tThread::Start();
+}
+void tMessageHub::Stop() {
+    tThread::Stop();
+}
 
 void tMessageHub::Post(uint32_t message, uintptr_t first, uintptr_t second) {
     {

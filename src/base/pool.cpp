@@ -12,7 +12,9 @@ constexpr size_t kClasses[] = {64,   96,   128,  192,  256,  384,   512,   768, 
 constexpr uint32_t kClassBlocks = 4;
 constexpr size_t kChunkExtra = 36;  // a chunk's own bookkeeping
 
-constexpr size_t RoundUp(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
+constexpr size_t RoundUp(size_t value, size_t unit) {
+    return (value + unit - 1) / unit * unit;
+}
 
 // What a caller may ask of a block of the given size.
 constexpr size_t ServedSize(size_t blockSize) {
@@ -68,14 +70,18 @@ tBlockPool::tBlockPool(size_t blockSize, uint32_t blocksPerChunk, uint32_t maxCh
     static_assert(sizeof(BlockHeader) == kHeader && sizeof(Chunk) % kAlign == 0);
 }
 
-tBlockPool::~tBlockPool() { ReleaseAll(); }
+tBlockPool::~tBlockPool() {
+    ReleaseAll();
+}
 
 void* tBlockPool::RawAlloc(size_t size, size_t& actual) {
     actual = size;
     return std::malloc(size);
 }
 
-void tBlockPool::RawFree(void* memory, size_t) { std::free(memory); }
+void tBlockPool::RawFree(void* memory, size_t) {
+    std::free(memory);
+}
 
 void tBlockPool::ReleaseAll() {
     for (auto* list : {&inUse_, &empty_}) {
@@ -134,8 +140,7 @@ void* tBlockPool::Alloc(size_t size) {
 }
 
 void tBlockPool::Free(void* block) {
-    auto* const header =
-        reinterpret_cast<BlockHeader*>(static_cast<std::byte*>(block) - kHeader);
+    auto* const header = reinterpret_cast<BlockHeader*>(static_cast<std::byte*>(block) - kHeader);
     Chunk& chunk = *static_cast<Chunk*>(header->chunk);
     const std::lock_guard guard(lock_);
     chunk.free = new (block) FreeBlockLink{chunk.free};
@@ -205,7 +210,9 @@ void* tRawPool::Alloc(size_t size) {
 }
 
 // Every block comes from a bucket and goes back there.
-void tRawPool::Free(void* block) { FreeBlock(block); }
+void tRawPool::Free(void* block) {
+    FreeBlock(block);
+}
 
 size_t tRawPool::Purge() {
     size_t released = 0;

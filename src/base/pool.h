@@ -15,9 +15,9 @@ class tiAllocator {
 public:
     virtual ~tiAllocator() = default;
 
-    virtual size_t GetBlockSize() const = 0;      // the largest request served
-    virtual void* Alloc(size_t size) = 0;         // null when it can't be served
-    virtual void Free(void* block) = 0;           // of its own blocks; callers use FreeBlock
+    virtual size_t GetBlockSize() const = 0;  // the largest request served
+    virtual void* Alloc(size_t size) = 0;     // null when it can't be served
+    virtual void Free(void* block) = 0;       // of its own blocks; callers use FreeBlock
 
 protected:
     static constexpr size_t kHeader = 16;

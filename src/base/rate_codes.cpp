@@ -9,9 +9,13 @@ constexpr std::array<uint32_t, 10> kRatesX10 = {0,      55125,  80000,  110250, 
 
 }  // namespace
 
-uint32_t GetSampleRateX10(uint32_t code) { return code < kRatesX10.size() ? kRatesX10[code] : 0; }
+uint32_t GetSampleRateX10(uint32_t code) {
+    return code < kRatesX10.size() ? kRatesX10[code] : 0;
+}
 
-uint32_t GetSampleRateHz(uint32_t code) { return GetSampleRateX10(code) / 10; }
+uint32_t GetSampleRateHz(uint32_t code) {
+    return GetSampleRateX10(code) / 10;
+}
 
 uint32_t GetSampleRateCode(uint32_t hz) {
     for (uint32_t code = 1; code < kRatesX10.size(); ++code) {

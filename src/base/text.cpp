@@ -19,7 +19,9 @@ size_t Format(char* destination, size_t size, const char* format, va_list argume
 
 }  // namespace
 
-bool IsStrEmpty(const char* text) { return !text || !*text; }
+bool IsStrEmpty(const char* text) {
+    return !text || !*text;
+}
 
 size_t SafeStrCpyLen(char* destination, const char* source, size_t size) {
     if (!destination || size == 0) return 0;

@@ -15,7 +15,7 @@ constexpr tFactors kFactors[] = {
     {CT_VIDEO_H264, 0.75f, 0.80f}, {CT_VIDEO_H264_SVC, 0.75f, 0.82f},
 };
 
-double Find(uint32_t codecType, uint32_t mode, float tFactors::*factor) {
+double Find(uint32_t codecType, uint32_t mode, float tFactors::* factor) {
     if (mode == 0) return 1.0;
     if (mode != 1) return 0.0;
     for (const tFactors& row : kFactors)

@@ -39,30 +39,26 @@ uint32_t ZelaudioSetAudioInterfaceType(uint32_t type) {
 
 uint32_t ZelaudioEnumInputDevices(uint32_t index, char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
-        return audio.EnumInputDevices(index, {name, size}, length);
-    });
+    return WithAudio(
+        [&](tEngineAudio& audio) { return audio.EnumInputDevices(index, {name, size}, length); });
 }
 
 uint32_t ZelaudioEnumOutputDevices(uint32_t index, char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
-        return audio.EnumOutputDevices(index, {name, size}, length);
-    });
+    return WithAudio(
+        [&](tEngineAudio& audio) { return audio.EnumOutputDevices(index, {name, size}, length); });
 }
 
 uint32_t ZelaudioGetInputDevice(char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
-        return audio.GetInputDevice({name, size}, length);
-    });
+    return WithAudio(
+        [&](tEngineAudio& audio) { return audio.GetInputDevice({name, size}, length); });
 }
 
 uint32_t ZelaudioGetOutputDevice(char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
-        return audio.GetOutputDevice({name, size}, length);
-    });
+    return WithAudio(
+        [&](tEngineAudio& audio) { return audio.GetOutputDevice({name, size}, length); });
 }
 
 uint32_t ZelaudioSetInputDevice(const char* name) {
@@ -96,9 +92,8 @@ uint32_t ZelaudioGetAdvControlCount(uint32_t side, uint32_t* count) {
 
 uint32_t ZelaudioGetAdvControlInfo(uint32_t side, uint32_t index, char* name, uint32_t size) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
-        return audio.GetAdvControlInfo(side, index, {name, size});
-    });
+    return WithAudio(
+        [&](tEngineAudio& audio) { return audio.GetAdvControlInfo(side, index, {name, size}); });
 }
 
 uint32_t ZelaudioGetAdvControlValue(uint32_t side, uint32_t index, uint32_t* value) {
@@ -125,7 +120,7 @@ uint32_t ZelaudioSetAudioParams(tAudioParams* params) {
 namespace {
 
 template <typename Field>
-uint32_t GetOne(uint32_t mask, Field tAudioParams::*field, Field* out) {
+uint32_t GetOne(uint32_t mask, Field tAudioParams::* field, Field* out) {
     if (!out) return ZEL_INVALID;
     tAudioParams params{};
     params.mask = mask;
@@ -135,7 +130,7 @@ uint32_t GetOne(uint32_t mask, Field tAudioParams::*field, Field* out) {
 }
 
 template <typename Field>
-uint32_t SetOne(uint32_t mask, Field tAudioParams::*field, Field value) {
+uint32_t SetOne(uint32_t mask, Field tAudioParams::* field, Field value) {
     tAudioParams params{};
     params.mask = mask;
     params.*field = value;

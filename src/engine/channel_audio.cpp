@@ -165,8 +165,8 @@ void tChannelAudio::EncodeStep(bool signalled) {
 // Reports tell of some seconds each: protection goes slowly, as the next one may be worse again.
 void tChannelAudio::FollowLoss() {
     loss_ = std::max(session_.GetReportedLoss(), std::max(loss_, 1u) - 1);
-    // Less would leave slow modes without any copies; but on a line that is full, which rate control
-    // may have found, they would only add to the losses.
+    // Less would leave slow modes without any copies; but on a line that is full, which rate
+    // control may have found, they would only add to the losses.
     encoder_->ProtectAgainst(loss_, ars_.enable ? 3500 : 8000);
 }
 

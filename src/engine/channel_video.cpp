@@ -208,7 +208,8 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
                 engine_.GetArs().Process(Clock::System().TickMs(), handle_);
             }
             const uint32_t now = Clock::System().TickMs();
-            if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures()) lastRequest = now;
+            if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures())
+                lastRequest = now;
             if (now - lastSync >= kSyncMs) {
                 lastSync = now;
                 FollowVoices();

@@ -8,8 +8,8 @@
 #include "platform/lock.h"
 
 // What belongs to the process and not to one engine: it is there before ZelInit, and is never
-// destroyed, since a program may end without ZelExit while threads of the engine still run. A forked
-// child has its own, and no engine.
+// destroyed, since a program may end without ZelExit while threads of the engine still run. A
+// forked child has its own, and no engine.
 
 tLock& LifeLock();  // held while an engine is made or ended
 tLock& ApiLock();   // held by an export for its whole length

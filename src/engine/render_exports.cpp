@@ -91,9 +91,8 @@ uint32_t ZelRenderGetParticipant(uint32_t id, tVideoRenderEntry* entries, uint32
 
 uint32_t ZelRenderSetParticipant(uint32_t id, uint32_t count, const tVideoRenderEntry* entries) {
     if (count != 0 && !entries) return ZEL_INVALID;
-    return WithRender(id, [&](tVideoRender& render) {
-        return render.SetParticipants({entries, count});
-    });
+    return WithRender(
+        id, [&](tVideoRender& render) { return render.SetParticipants({entries, count}); });
 }
 
 uint32_t ZelRenderAddParticipant(uint32_t id, const tVideoRenderEntry* entry) {

@@ -40,7 +40,7 @@ struct tImageFormat {
 // the top down.
 struct tPictureView : tImageFormat {
     std::array<const uint8_t*, 3> plane{};  // null for a plane that the format lacks
-    uint32_t bytes = 0;  // as they came; 0: not told, only of uncompressed ones
+    uint32_t bytes = 0;                     // as they came; 0: not told, only of uncompressed ones
 };
 
 // How pictures lie in memory. Chroma planes of odd pictures have one sample more than half. What a

@@ -132,7 +132,7 @@ constexpr tRgbToYuv kBgrToStudio{{100, 516, 263}, {450, -298, -152}, {-73, -377,
 constexpr tRgbToYuv kRgbToStudio = Swapped(kBgrToStudio);
 
 constexpr tRowKernels kPlainRowKernels{YuvToRgb, RgbToYuv,     PackYuy2, Narrow,
-                                             Halve,    WeighColumns, WeighRows};
+                                       Halve,    WeighColumns, WeighRows};
 
 #if defined(__x86_64__)
 bool HasVectorKernels() {

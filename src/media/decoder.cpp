@@ -123,7 +123,9 @@ bool tDecoder::GetJitterStatistics(uint32_t id, tJitterStatistics& statistics) c
     return participant != nullptr;
 }
 
-const tDecoderCodecList& tDecoder::GetCodecList() const { return context_->codecs; }
+const tDecoderCodecList& tDecoder::GetCodecList() const {
+    return context_->codecs;
+}
 
 bool tDecoder::RegisterCodec(const tiSoundDecoderClass* codecClass, uint32_t codecType) {
     tLogScope scope(&log_, kLogWarnings, "Quelta::tDecoder::RegisterCodec(Codec=%u)", codecType);
@@ -163,7 +165,9 @@ void tDecoder::SetDTMFListener(tiDTMFListener* listener) {
     for (const auto& [id, participant] : participants_) participant->WaitForCallbacks();
 }
 
-bool tDecoder::IsInBandDetectionEnabled() const { return context_->detectInBand; }
+bool tDecoder::IsInBandDetectionEnabled() const {
+    return context_->detectInBand;
+}
 
 void tDecoder::SetInBandDetectionEnabled(bool enabled) {
     tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandDetectionEnabled(Enabled=%d)",
@@ -174,7 +178,9 @@ void tDecoder::SetInBandDetectionEnabled(bool enabled) {
     for (const auto& [id, participant] : participants_) participant->ResetInBandDetector();
 }
 
-bool tDecoder::IsInBandSuppressionEnabled() const { return context_->suppressInBand; }
+bool tDecoder::IsInBandSuppressionEnabled() const {
+    return context_->suppressInBand;
+}
 
 void tDecoder::SetInBandSuppressEnabled(bool enabled) {
     tLogScope scope(&log_, kLogFull, "tiDTMFDecoder::SetInBandSuppressEnabled(Enabled=%d)",
@@ -185,6 +191,8 @@ void tDecoder::SetInBandSuppressEnabled(bool enabled) {
     for (const auto& [id, participant] : participants_) participant->SetInBandSuppress(enabled);
 }
 
-tAudioDataHook& tDecoder::GetAudioDataHook() { return context_->hook; }
+tAudioDataHook& tDecoder::GetAudioDataHook() {
+    return context_->hook;
+}
 
 }  // namespace Quelta

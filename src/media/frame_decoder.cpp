@@ -49,7 +49,9 @@ uint32_t tFrameDecoder::FramesPerPacket() const {
     return frame ? std::max(Ticks(lastDecoded_) / frame, 1u) : 1;
 }
 
-uint32_t tFrameDecoder::FecDelay() const { return recovery_ ? recovery_->GetRecoveryDepth() : 0; }
+uint32_t tFrameDecoder::FecDelay() const {
+    return recovery_ ? recovery_->GetRecoveryDepth() : 0;
+}
 
 void tFrameDecoder::Reset() {
     codec_->Reset();

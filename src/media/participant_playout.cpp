@@ -223,8 +223,8 @@ bool tParticipantPlayout::NextFrame() {
     if (!next) {
         const bool concealed = Conceal();
         // One frame later, copies make up for two losses in a row as well.
-        const bool waits = decoder_ && copiesCame_ && !waitedForCopies_ &&
-                           decoder_->FramesPerPacket() == 1;
+        const bool waits =
+            decoder_ && copiesCame_ && !waitedForCopies_ && decoder_->FramesPerPacket() == 1;
         if (waits) playTimestamp_ -= frameTicks_;
         waitedForCopies_ |= waits;
         return concealed;

@@ -75,8 +75,10 @@ size_t tPlayoutRateAdapter::Process(std::span<const int16_t> in, std::span<int16
 }
 
 void tPlayoutRateAdapter::ProcessFrame(const int16_t* in, int16_t* out) {
-    if (outputFrame_ <= frame_) Shorten(in, out);
-    else Lengthen(in, out);
+    if (outputFrame_ <= frame_)
+        Shorten(in, out);
+    else
+        Lengthen(in, out);
 }
 
 void tPlayoutRateAdapter::Keep(const int16_t* from, size_t count) {

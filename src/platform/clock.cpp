@@ -1,8 +1,8 @@
-#include "platform/system_clock.h"
-
 #include <atomic>
 #include <chrono>
 #include <ctime>
+
+#include "platform/system_clock.h"
 
 namespace {
 

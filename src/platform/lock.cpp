@@ -11,7 +11,9 @@ namespace {
 
 thread_local std::vector<const tLock*> held;
 
-bool IsLeaf(LockRank rank) { return rank >= LockRank::FirstLeaf && rank <= LockRank::LastLeaf; }
+bool IsLeaf(LockRank rank) {
+    return rank >= LockRank::FirstLeaf && rank <= LockRank::LastLeaf;
+}
 
 bool MayFollow(LockRank before, LockRank next) {
     if (before == LockRank::None || next == LockRank::None) return true;

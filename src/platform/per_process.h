@@ -7,8 +7,8 @@
 uint32_t CountForks();
 
 // The object that `make` creates with new, one for the process and for the place of the call. It is
-// never destroyed: a program may end while threads still run. A forked child gets another one, as in
-// its parent's nobody would ever open the locks that other threads held.
+// never destroyed: a program may end while threads still run. A forked child gets another one, as
+// in its parent's nobody would ever open the locks that other threads held.
 template <class Make>
 auto& PerProcess(Make make) {
     struct Entry {

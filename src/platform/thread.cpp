@@ -20,11 +20,21 @@ bool SetThreadPriority(ThreadPriority priority) {
     }
     int nice = 0;
     switch (priority) {
-        case ThreadPriority::BelowNormal: nice = 5; break;
-        case ThreadPriority::Normal: nice = 0; break;
-        case ThreadPriority::AboveNormal: nice = -5; break;
-        case ThreadPriority::Highest: nice = -10; break;
-        case ThreadPriority::Realtime: nice = -15; break;
+        case ThreadPriority::BelowNormal:
+            nice = 5;
+            break;
+        case ThreadPriority::Normal:
+            nice = 0;
+            break;
+        case ThreadPriority::AboveNormal:
+            nice = -5;
+            break;
+        case ThreadPriority::Highest:
+            nice = -10;
+            break;
+        case ThreadPriority::Realtime:
+            nice = -15;
+            break;
     }
     return setpriority(PRIO_PROCESS, CurrentThreadId(), nice) == 0;
 }

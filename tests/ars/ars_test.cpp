@@ -27,7 +27,8 @@ TEST(Ars, FollowsALinkThatNarrowsForAWhile) {
         uint32_t fallSeconds;  // until the speech fits
         double fallLoss;       // on the way there
     };
-    for (const Case& c : {Case{"drops at once", 200, 4, 0.45}, Case{"queues first", 3000, 7, 0.2}}) {
+    for (const Case& c :
+         {Case{"drops at once", 200, 4, 0.45}, Case{"queues first", 3000, 7, 0.2}}) {
         SCOPED_TRACE(c.name);
         tArsLink link;
         link.forward = {64000, c.queueMs, 0};
@@ -55,9 +56,8 @@ TEST(Ars, KeepsSpeechGoodThroughFewLossesAndGivesWayToMany) {
     struct Case {
         double loss, least, most;  // rates on average
     };
-    for (const Case& c :
-         {Case{0.01, 30000, 34200}, Case{0.1, 30000, 34200}, Case{0.2, 30000, 34200},
-          Case{0.45, 0, 15000}}) {
+    for (const Case& c : {Case{0.01, 30000, 34200}, Case{0.1, 30000, 34200},
+                          Case{0.2, 30000, 34200}, Case{0.45, 0, 15000}}) {
         constexpr uint32_t kLinks = 5, kSeconds = 60;
         double rates = 0;
         for (uint32_t seed = 1; seed <= kLinks; ++seed) {

@@ -84,7 +84,8 @@ TEST(MicDetect, GivesTheClientsDeviceBackEvenWhenItDoesNotOpen) {
     ASSERT_TRUE(audio.GetMicAutoDetect().Start({}));
     ToneReader player(500, 8000);
     tiExtendedOutput* const output = audio.GetExtendedIO().RegisterOutputChannel(
-        kPlayerOutput, {.mask = tExtendedIOChannelParams::kRate, .rateCode = ZEL_RATE_16000}, player);
+        kPlayerOutput, {.mask = tExtendedIOChannelParams::kRate, .rateCode = ZEL_RATE_16000},
+        player);
     ASSERT_TRUE(Eventually([&] { return audio.IsRunning(); }));
     backend->FailOpening(Dir::Render, true);
     ASSERT_TRUE(Eventually([&] { return !audio.GetMicAutoDetect().IsRunning(); }, 20'000));

@@ -385,9 +385,7 @@ TEST(SpeechEnhDevices, AnotherDeviceEndsTheAssistants) {
     const AudioDevice headset{"h", "Headset", ""}, desk{"d", "Desk", ""};
     const std::pair<const char*, void (*)(VirtualAudio&, tSpeechEnh&)> changes[] = {
         {"pulled",
-         [](VirtualAudio& b, tSpeechEnh&) {
-             b.SetDevices(Dir::Capture, {{"d", "Desk", ""}});
-         }},
+         [](VirtualAudio& b, tSpeechEnh&) { b.SetDevices(Dir::Capture, {{"d", "Desk", ""}}); }},
         {"default", [](VirtualAudio& b, tSpeechEnh&) { b.SetDefault(Dir::Capture, "d"); }},
         {"chosen", [](VirtualAudio&, tSpeechEnh& audio) { audio.SetInputDeviceName("Desk"); }}};
     for (const auto& [name, change] : changes) {

@@ -115,8 +115,10 @@ TEST_F(DecoderTest, OldSoundIsSkippedAndItsKeysCount) {
     const uint8_t key[] = {5, 0x90, 0x03, 0x20};
     const auto wait = [&](int16_t from, int16_t to) {
         for (int16_t i = from; i <= to; ++i, clock_.Advance(20)) {
-            if (i == from + 20) decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, i, i * 160, key));
-            else if (i != from + 10) Push(i);
+            if (i == from + 20)
+                decoder_.PushPacket(tTestPacket(kPeer, CT_DTMF, i, i * 160, key));
+            else if (i != from + 10)
+                Push(i);
         }
     };
     wait(1, 100);  // before anybody listens

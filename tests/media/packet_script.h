@@ -82,7 +82,8 @@ private:
     void Send() {
         const bool lost = loseEvery_ && sent_ % loseEvery_ >= loseEvery_ - loseCount_;
         ++sent_;
-        if (lost) ++lost_;
+        if (lost)
+            ++lost_;
         else
             packets_.push_back({uint32_t(std::max(time_ + delay_(random_), heldUntil_)),
                                 uint32_t(time_), sequence_, timestamp_, marker_});

@@ -28,7 +28,9 @@ std::vector<int16_t> Adapt(tPlayoutRateAdapter& adapter, const std::vector<int16
 }
 
 // The steepest step in a sine of amplitude 10000: a bad joint makes a larger one.
-double SteepestStep(double hz, double rate) { return 10000 * 2 * std::numbers::pi * hz / rate; }
+double SteepestStep(double hz, double rate) {
+    return 10000 * 2 * std::numbers::pi * hz / rate;
+}
 
 }  // namespace
 
@@ -39,9 +41,13 @@ TEST(PlayoutRateAdapter, NormalSpeedChangesNothing) {
 }
 
 TEST(PlayoutRateAdapter, OtherSpeedsChangeTheLengthAndKeepThePitch) {
-    const struct { uint32_t rate, speed; size_t frame; } cases[] = {
-        {16000, 115, 278}, {16000, 85, 376}, {8000, 115, 138}, {8000, 85, 188},
-        {16000, 200, 160}, {16000, 50, 640}, {48000, 70, 1370}, {16000, 30, 320}, {16000, 250, 320},
+    const struct {
+        uint32_t rate, speed;
+        size_t frame;
+    } cases[] = {
+        {16000, 115, 278}, {16000, 85, 376},  {8000, 115, 138},
+        {8000, 85, 188},   {16000, 200, 160}, {16000, 50, 640},
+        {48000, 70, 1370}, {16000, 30, 320},  {16000, 250, 320},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.rate << " Hz at " << c.speed);

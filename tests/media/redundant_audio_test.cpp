@@ -46,7 +46,7 @@ TEST(RedundantAudio, MalformedPayloadsAreRefused) {
     const std::vector<uint8_t> cases[] = {
         {},
         {0x80, 1, 2},
-        Header(18, 160, 0),                                                    // no primary header
+        Header(18, 160, 0),                                             // no primary header
         Join({Header(18, 160, 200), {20}, std::vector<uint8_t>(150)}),  // too short
     };
     for (const auto& payload : cases) {

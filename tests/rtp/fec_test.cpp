@@ -125,7 +125,8 @@ TEST(PacketFec, RebuildsEveryLossThatItsParityCovers) {
         ASSERT_EQ(sent.kept.size(), scheme.parityCount);
 
         tRSDecoder decoder;
-        for (uint32_t lost = 1; lost<1u << scheme.dataCount; lost += scheme.dataCount> 8 ? 37 : 1) {
+        for (uint32_t lost = 1; lost < 1u << scheme.dataCount;
+             lost += scheme.dataCount > 8 ? 37 : 1) {
             // Of the parity packets some are lost as well.
             std::vector<const RTP_Packet*> parity = sent.Pointers();
             std::shuffle(parity.begin(), parity.end(), random);

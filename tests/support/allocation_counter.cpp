@@ -9,15 +9,21 @@ std::atomic<uint64_t> total{0};
 
 }  // namespace
 
-uint64_t AllocationCounter::Total() { return total.load(std::memory_order_relaxed); }
+uint64_t AllocationCounter::Total() {
+    return total.load(std::memory_order_relaxed);
+}
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 
-bool AllocationCounter::IsActive() { return false; }
+bool AllocationCounter::IsActive() {
+    return false;
+}
 
 #else
 
-bool AllocationCounter::IsActive() { return true; }
+bool AllocationCounter::IsActive() {
+    return true;
+}
 
 // In front of the C library's own, which operator new calls too.
 extern "C" {

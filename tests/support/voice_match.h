@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <span>
 
-// How much of a voice is found again in a recording of it, whatever delays, gains and codecs did to it.
+// How much of a voice is found again in a recording of it, whatever delays, gains and codecs did to
+// it.
 struct VoiceMatch {
     size_t frames = 0;  // of 20 ms, silence left out
     size_t found = 0;

@@ -12,7 +12,8 @@
 #include <thread>
 
 Watchdog::Watchdog(std::chrono::seconds patience)
-    : patience_(patience), thread_("watchdog", LockRank::None, [this](Event& stop) { Look(stop); }) {
+    : patience_(patience),
+      thread_("watchdog", LockRank::None, [this](Event& stop) { Look(stop); }) {
     thread_.Start();
 }
 

@@ -369,7 +369,9 @@ TEST_F(VcDecoder, NoPictureIsLargerThanTheBudget) {
     const tPayload other = EncodeWithX264(64, 64, 1, "baseline", "slices=3:sps-id=1")[0];
     const std::vector<tPayload> cases[] = {
         {join({units(large[0], false), units(large[1], true)})},  // no key picture
-        {join({units(large[0], false), units(small[0], false), {units(large[0], true).front()},
+        {join({units(large[0], false),
+               units(small[0], false),
+               {units(large[0], true).front()},
                {units(small[0], true).back()}})},
         // Sets without a picture never reach FFmpeg, which goes on with those before.
         {join({units(large[0], false), SplitUnits(small[0])}), join({units(other, false)}),

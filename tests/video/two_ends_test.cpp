@@ -17,8 +17,7 @@ struct Way {
 class TwoEnds : public testing::TestWithParam<Way> {};
 
 void SendQueued(VideoEnd& end) {
-    tPacketSinkFor sink(
-        [&](RTP_Packet& packet) { return end.net.session.SendPacket(packet); });
+    tPacketSinkFor sink([&](RTP_Packet& packet) { return end.net.session.SendPacket(packet); });
     while (end.queue.PopMediaPacket(sink) == tOutgoingQueue::kSent) {
     }
 }

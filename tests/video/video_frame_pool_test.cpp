@@ -52,9 +52,13 @@ TEST(VideoFramePool, GivesBackOneIdleFrameAtATime) {
     };
     takeAll();
     clock.Advance(2001);
-    { const auto used = pool.Take(kGrey8, 64, 64); }  // its release frees one of the large ones
+    {
+        const auto used = pool.Take(kGrey8, 64, 64);
+    }  // its release frees one of the large ones
     const AllocationCounter counter;
-    { const auto left = pool.Take(kRgb24, 640, 480); }
+    {
+        const auto left = pool.Take(kRgb24, 640, 480);
+    }
     EXPECT_EQ(counter.Count(), 0u);
     const auto all = takeAll();
     if (AllocationCounter::IsActive()) {

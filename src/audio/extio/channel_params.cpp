@@ -17,12 +17,12 @@ Params DefaultChannelParams() {
 
 uint32_t MergeChannelParams(Params& into, const Params& from) {
     uint32_t changed = 0;
-    const auto merge = [&](uint32_t bit, auto Params::*field) {
+    const auto merge = [&](uint32_t bit, auto Params::* field) {
         if (!(from.mask & bit) || into.*field == from.*field) return;
         into.*field = from.*field;
         changed |= bit;
     };
-    const auto mergeGain = [&](uint32_t bit, float Params::*field) {
+    const auto mergeGain = [&](uint32_t bit, float Params::* field) {
         if (std::isfinite(from.*field)) merge(bit, field);
     };
     merge(Params::kRate, &Params::rateCode);

@@ -71,8 +71,8 @@ public:
     virtual CameraError Start(Sink sink) = 0;
     virtual void Stop() = 0;  // returns after the last picture
 
-    // It was unplugged, or delivers nothing any more. No more pictures come, also when it is plugged
-    // in again.
+    // It was unplugged, or delivers nothing any more. No more pictures come, also when it is
+    // plugged in again.
     virtual bool IsLost() const = 0;
 
     // None when the camera lacks it.

@@ -27,8 +27,7 @@ uint32_t FindProcess(xcb_connection_t* connection, uint32_t resource) {
 
 // The search for the server's cookie uses one buffer for all threads.
 xcb_connection_t* ConnectToServer() {
-    tLock& lock =
-        PerProcess([] { return new tLock(LockRank::WindowSystem, "window system"); });
+    tLock& lock = PerProcess([] { return new tLock(LockRank::WindowSystem, "window system"); });
     const tLockGuard guard(lock);
     return xcb_connect(nullptr, nullptr);  // never null
 }

@@ -23,8 +23,7 @@ tCaptureImpl::tCaptureImpl(std::unique_ptr<CameraSystem> cameras, std::function<
       clock_(clock),
       cameras_(std::move(cameras)),
       graph_(*cameras_, *log_, [this](const tSourceFrame& frame) { OnCapturedFrame(frame); }),
-      inputCallback_(
-          *log_, [this](const tSourceFrame& frame) { OnCapturedFrame(frame); }, clock) {
+      inputCallback_(*log_, [this](const tSourceFrame& frame) { OnCapturedFrame(frame); }, clock) {
     Announce(true, true);
     cameras_->Watch(std::move(changed));
 }

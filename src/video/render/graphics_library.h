@@ -4,6 +4,7 @@
 #include <GLES3/gl3.h>
 
 // The functions of OpenGL that we use.
+// clang-format off
 #define ZEL_GL_FUNCTIONS(X)                                                                       \
     X(ActiveTexture)                                                                              \
     X(AttachShader) X(BindFramebuffer) X(BindRenderbuffer) X(BindTexture)                         \
@@ -13,6 +14,7 @@
                     X(PixelStorei) X(ReadPixels) X(RenderbufferStorage) X(ShaderSource)           \
                         X(TexImage2D) X(TexParameteri) X(Uniform1i) X(Uniform2f) X(UseProgram)    \
                             X(Viewport)
+// clang-format on
 
 struct tGl {
 #define ZEL_GL_MEMBER(name) decltype(&::gl##name) name = nullptr;

@@ -12,7 +12,7 @@ namespace {
 constexpr uint32_t kTicksPerMs = 90;
 constexpr uint32_t kIntraSpacingMs = 1000;
 constexpr uint32_t kFirstIntraSpacingMs = 250;  // nobody sees anything yet
-constexpr uint32_t kUnderwayMs = 100;  // a request may have crossed the last key picture
+constexpr uint32_t kUnderwayMs = 100;           // a request may have crossed the last key picture
 constexpr uint32_t kRateLogMs = 5000;
 
 }  // namespace

@@ -103,7 +103,8 @@ TEST_P(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
 
     server->Control("move-sink-input $(pactl list short sink-inputs | tail -1 | cut -f1) ci_spk2");
     EXPECT_TRUE(Soon([&] { return two->GetPlace("") == PcmStream::Place::Moved; }));
-    EXPECT_EQ(two->GetPlace("ci_spk2"), PcmStream::Place::Lost) << "the server followed the default";
+    EXPECT_EQ(two->GetPlace("ci_spk2"), PcmStream::Place::Lost)
+        << "the server followed the default";
 }
 
 TEST_P(Pulse, MovesOnlyItsOwnVolume) {

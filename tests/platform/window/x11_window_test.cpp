@@ -63,9 +63,8 @@ TEST_F(X11WindowTest, PaintsWhenAskedAndFollowsTheWindowsSize) {
     EXPECT_TRUE(client_->AwaitPixel(window_, 899, 699, 0x00FF00));
     EXPECT_EQ(surface_->GetSize(), (tWindowSize{900, 700}));
     surface_->Resize({320, 240});
-    EXPECT_TRUE(X11Client::Await([&] {
-        return client_->GetSize(window_) == std::array<uint32_t, 2>{320, 240};
-    }));
+    EXPECT_TRUE(X11Client::Await(
+        [&] { return client_->GetSize(window_) == std::array<uint32_t, 2>{320, 240}; }));
 }
 
 TEST_F(X11WindowTest, ShowsWhatWasCoveredWithoutPaintingItAgain) {
