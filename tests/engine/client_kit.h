@@ -29,6 +29,14 @@ inline constexpr bool kKeepsUp = false;
 inline constexpr bool kKeepsUp = true;
 #endif
 
+// The address sanitizer keeps freed memory, hangs in forked children when another thread had its
+// allocator, and raises false alarms where it can't open a pipe.
+#if defined(__SANITIZE_ADDRESS__)
+inline constexpr bool kIsPlainMemory = false;
+#else
+inline constexpr bool kIsPlainMemory = true;
+#endif
+
 inline void Sleep(int ms) {
     std::this_thread::sleep_for(std::chrono::milliseconds(ms));
 }

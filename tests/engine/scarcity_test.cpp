@@ -94,7 +94,7 @@ TEST(Scarcity, AThreadThatFoundNoMemoryCanStartLater) {
 
 // ZEL_SCARCITY_SECONDS makes it longer.
 TEST(Scarcity, CallsGoOnWhereNoMoreCanBeOpened) {
-    if (!kKeepsUp) GTEST_SKIP() << "too slow for so many calls";
+    if (!kKeepsUp || !kIsPlainMemory) GTEST_SKIP() << "not with a sanitizer";
     const char* const wanted = getenv("ZEL_SCARCITY_SECONDS");
     const VirtualSound sound(Hum(400, 16000, 60));
     rlimit before{};
@@ -175,6 +175,7 @@ TEST(Scarcity, ACallOutlivesALackOfMemory) {
 }
 
 TEST(Scarcity, AForkedChildHasNoEngineUntilItStartsOne) {
+    if (!kIsPlainMemory) GTEST_SKIP() << "not with the address sanitizer";
     const VirtualSound sound;
     ASSERT_EQ(ZelInit(), 0u);
     WireEnd parent;
