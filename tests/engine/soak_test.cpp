@@ -1,8 +1,10 @@
-// Clients that do anything, in any order, from everywhere. ZEL_SOAK_SECONDS says for how long.
+// Clients that do anything, in any order, from everywhere, on a network that alters packets.
+// ZEL_SOAK_SECONDS says for how long, ZEL_SOAK_THREADS from how many threads.
 #include <gtest/gtest.h>
 
 #include <array>
 #include <atomic>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -11,12 +13,12 @@
 #include "engine/video_kit.h"
 #include "engine/wire.h"
 #include "support/watchdog.h"
+#include "support/x11_client.h"
 
 namespace {
 
 constexpr uint32_t kChannels = 12;
 constexpr uint32_t kFirstVideo = 8;  // the channels from here on carry pictures
-constexpr int kThreads = 4;
 constexpr double kLoss = 0.05;
 
 using Random = std::minstd_rand;
@@ -53,12 +55,26 @@ uint32_t AnyParticipant(Random& random, uint32_t channel) {
 
 // ---- The network ----
 
+// What is nearly right gets further than noise.
+void SendAltered(Random& random, uint32_t channel, uint32_t kind, const void* data,
+                 uint32_t length) {
+    std::vector<uint8_t> altered(length + Pick(random, 8));
+    std::memcpy(altered.data(), data, length);
+    for (uint32_t i = Pick(random, 4) + 1; i > 0 && !altered.empty(); --i)
+        altered[Pick(random, Pick(random, 2) ? 12 : length + 8) % altered.size()] =
+            uint8_t(random());
+    if (Pick(random, 4) == 0) altered.resize(Pick(random, length + 1));
+    ZelaudioPushMediaPacket(channel, kind, altered.data(), uint32_t(altered.size()));
+}
+
 // Channels 0 and 1 speak to each other, 2 and 3, and so on.
 void Send(void* context, uint32_t kind, const void* data, uint32_t length, uint32_t channel) {
     const auto place = uint32_t(reinterpret_cast<uintptr_t>(context));
     EXPECT_EQ(ZelaudioStopChannel(channel), 17u);
     ++packets;
     if (std::generate_canonical<double, 20>(OwnRandom()) < kLoss) return;
+    if (Pick(OwnRandom(), 10) == 0)
+        SendAltered(OwnRandom(), channels[place ^ 1], kind, data, length);
     ZelaudioPushMediaPacket(channels[place ^ 1], kind, data, length);
 }
 
@@ -445,6 +461,192 @@ void UseAssistants(Random& random) {
         ZelMicAutoDetectStop();
 }
 
+// ---- Whatever else there is ----
+
+void ReadChannelSettings(Random& random) {
+    const uint32_t channel = AnyChannel(random), participant = AnyParticipant(random, channel);
+    char text[256];
+    uint32_t number, count = 128, others = 128;
+    uint16_t ports[2];
+    uint8_t on;
+    ZelaudioGetMute(channel, &on);
+    ZelVideoGetMute(channel, &on);
+    ZelaudioGetHold(channel, &on);
+    ZelVideoGetHold(channel, &on);
+    ZelaudioGetEncryption(channel, &on);
+    ZelVideoGetEncryption(channel, &on);
+    ZelaudioGetChannelHook(channel, &on);
+    ZelaudioGetDecoderPayload(channel, "G.729", &on);
+    ZelVideoGetDecoderPayload(channel, "TAVREL H.264", &on);
+    ZelaudioGetLocalCNAME(channel, text);
+    ZelVideoGetLocalCNAME(channel, text);
+    ZelaudioGetParticipantCNAME(channel, participant, text);
+    ZelVideoGetParticipantCNAME(channel, participant, text);
+    ZelVideoGetParticipantCount(channel, &number);
+    ZelVideoGetAudioSync(channel, &number);
+    zelGetChannelTOS(channel, &number);
+    ZelVideoGetUDPReceiver(channel, &ports[0], &ports[1]);
+    tZelPayloadType received[128], sent[128];
+    ZelVideoGetPayloadTypes(channel, received, &count, sent, &others);
+    tZelAliveTimeouts timeouts{};
+    timeouts.mask = 7;
+    ZelaudioGetAliveTimeouts(channel, &timeouts);
+    ZelVideoGetAliveTimeouts(channel, &timeouts);
+    tZelBandwidthInfo bandwidth;
+    ZelVideoGetBandwidthInfo(channel, &bandwidth);
+    tZelParticipantCallback callback;
+    ZelaudioGetChannelCallback(channel, &callback);
+    ZelVideoGetChannelCallback(channel, &callback);
+    tZelDecodeSettings decoding;
+    ZelVideoGetDecodeSettings(channel, participant, &decoding);
+    tZelDecoderOptions playing;
+    ZelaudioGetDecoderOptions(channel, &playing);
+    tZelDtmfParams keys{};
+    keys.mask = 31;
+    ZelaudioGetDTMFParams(channel, &keys);
+}
+
+void ChangeChannelSettings(Random& random) {
+    const uint32_t channel = AnyChannel(random);
+    ZelVideoSetMute(channel, Pick(random, 4) == 0);
+    ZelVideoSetHold(channel, Pick(random, 4) == 0);
+    ZelVideoSetEncryption(channel, uint8_t(Pick(random, 2)));
+    ZelaudioSetChannelHook(channel, uint8_t(Pick(random, 2)));
+    ZelaudioSetDecoderPayload(channel, "G.729", uint8_t(Pick(random, 130)));
+    ZelVideoSetDecoderPayload(channel, "TAVREL H.264", uint8_t(Pick(random, 130)));
+    ZelaudioSetLocalCNAME(channel, "soak@here");
+    ZelVideoSetLocalCNAME(channel, "soak@here");
+    const tZelAliveTimeouts timeouts{Pick(random, 8), Pick(random, 5000), Pick(random, 1000),
+                                     Pick(random, 1000)};
+    ZelaudioSetAliveTimeouts(channel, &timeouts);
+    ZelVideoSetAliveTimeouts(channel, &timeouts);
+    const tZelBandwidthInfo bandwidth{Pick(random, 10), 0.5f};
+    ZelVideoSetBandwidthInfo(channel, &bandwidth);
+    const tZelDecoderOptions playing{Pick(random, 200), uint8_t(Pick(random, 2)), 1};
+    ZelaudioSetDecoderOptions(channel, &playing);
+    ZelaudioSetEncoderOption(channel, Pick(random, 2));
+    tZelPayloadType types[128];
+    uint32_t count = 128;
+    if (ZelaudioGetPayloadTypes(channel, types, &count, nullptr, nullptr) == 0)
+        ZelaudioSetPayloadTypes(channel, types, count, nullptr, 0, 1);
+    count = 128;
+    if (ZelVideoGetPayloadTypes(channel, types, &count, nullptr, nullptr) == 0)
+        ZelVideoSetPayloadTypes(channel, types, count, nullptr, 0, 1);
+    ZelVideoResetIncomingStatistics(channel, AnyParticipant(random, channel));
+    if (Pick(random, 8) == 0) ZelVideoSetDumpFile(channel, nullptr);
+    ZelVideoAllocUDPReceiver(channel, "127.0.0.1", 0, uint8_t(Pick(random, 2)), 0);
+    ZelaudioReleaseUDPReceiver(channel);
+    ZelVideoReleaseUDPReceiver(channel);
+}
+
+void ReadEngineSettings(Random& random) {
+    char text[256];
+    uint32_t number, list[16], count = 16;
+    uint16_t gain;
+    uint8_t on;
+    ZelaudioGetLvl(&number);
+    ZelaudioGetMode(&number);
+    ZelVideoGetMode(&number);
+    ZelaudioEnumModes(&count, list, 0);
+    ZelVideoEnumModes(&(count = 16), list, 0);
+    ZelaudioEnumAudioInterfaces(&(count = 16), list, 0);
+    ZelaudioGetAudioInterfaceType(&number);
+    ZelaudioGetInputDevice(text, sizeof text, &number);
+    ZelaudioGetOutputDevice(text, sizeof text, &number);
+    ZelaudioGetDeviceCaps(&number);
+    ZelaudioGetRecordingLine(&number);
+    ZelaudioGetMicGain(&gain);
+    ZelaudioGetSpeakerGain(&gain);
+    ZelaudioGetMicMute(&on);
+    ZelaudioGetSpeakerMute(&on);
+    ZelaudioGetCodecsCount(&number);
+    tZelAudioEncoder codec{};
+    codec.mask = ~0u;
+    ZelaudioGetCodecParams(Pick(random, 4), &codec);
+    ZelaudioQueryCodec(Pick(random, 4), &(count = 16), list, 0);
+    for (uint32_t side = 0; side < 2; ++side) {
+        ZelaudioGetAdvControlCount(side, &number);
+        ZelaudioGetAdvControlInfo(side, Pick(random, 3), text, sizeof text);
+        ZelaudioGetAdvControlValue(side, Pick(random, 3), &number);
+    }
+    ZelVideoGetDeviceCount(&number);
+    ZelVideoEnumCaptureDevices(Pick(random, 3), text, sizeof text, &number);
+    ZelVideoGetCaptureDevice(text, sizeof text, &number);
+    tZelSize size;
+    float rate;
+    ZelVideoGetCaptureFrameSize(&size);
+    ZelVideoGetCaptureFrameRate(&rate);
+    ZelVideoGetFrameSizeCount(&number);
+    if (ZelVideoEnumFrameSize(Pick(random, 3), &size) == 0)
+        ZelVideoEnumFrameRate(&size, Pick(random, 3), &rate);
+    ZelVideoGetCodecsCount(&number);
+    tZelVideoCodecInfo pictures{};
+    ZelVideoGetCodecParams(Pick(random, 3), &pictures);
+    tVideoRenderParams preview{};
+    ZelVideoGetCaptureRender(&preview);
+    ZelVideoShowCaptureSettings(0);
+    tCPUMonParams monitor{};
+    zelCPUMonGetParams(&monitor);
+    zelGetLogPath(text, sizeof text);
+    zelGetVersion(text, sizeof text);
+    zelGetSampleTrace(&on);
+    ZelMicAutoDetectIsRunning(&on);
+    tZelDetectResult found{};
+    ZelMicAutoDetectGetResult(&found);
+    ZelAudioWizardGetResultSize(&number);
+    ZelAudioWizardGetResultData(text, sizeof text);
+}
+
+void ChangeVolumes(Random& random) {
+    ZelaudioSetMicGain(uint16_t(random()));
+    ZelaudioSetSpeakerGain(uint16_t(random()));
+    ZelaudioSetMicMute(uint8_t(Pick(random, 2)));
+    ZelaudioSetSpeakerMute(uint8_t(Pick(random, 2)));
+    ZelaudioSetRecordingLine(Pick(random, 3));
+    ZelaudioSetAdvControlValue(Pick(random, 2), Pick(random, 3), Pick(random, 2));
+    std::array<uint8_t, 300> block;
+    for (uint8_t& byte : block) byte = uint8_t(random());
+    ZelaudioSetSolvaneConfigBlock(block.data(), Pick(random, 2) ? 300 : Pick(random, 300));
+    if (Pick(random, 2)) ZelaudioClearSolvaneConfigBlock();
+    ZelaudioSetMicMute(0);
+}
+
+std::atomic<uintptr_t> window;
+
+void UseRenderer(Random& random) {
+    static std::atomic<uint32_t> last;
+    tVideoRenderCaps caps;
+    ZelRenderGetCaps(&caps);
+    tVideoRenderCreateParams params{};
+    params.window = window;
+    params.frame_rate = 20;
+    uint32_t id = 0;
+    if (Pick(random, 4) == 0 && ZelRenderCreate(&params, &id) == 0)
+        ZelRenderDelete(last.exchange(id));
+    id = last;
+    const uint32_t channel = AnyChannel(random);
+    ZelRenderSetLayout(id, channel, Pick(random, 2) | Pick(random, 2) << 15);
+    tVideoRenderEntry entry{};
+    entry.channel = channel;
+    entry.participant = AnyParticipant(random, channel);
+    entry.right = entry.bottom = int32_t(random()) % 1000;
+    ZelRenderAddParticipant(id, &entry);
+    ZelRenderSetParticipant(id, 1, &entry);
+    if (Pick(random, 2)) ZelRenderRemoveParticipant(id, channel, entry.participant);
+    const uint8_t red[] = {0, 0, 255};
+    const tVideoRenderBackground background{1, 1, 3, red};
+    ZelRenderSetBackground(id, 0, &background);
+    tVideoRenderCallbacks callbacks{};
+    ZelRenderGetCallbacks(id, &callbacks);
+    ZelRenderSetCallbacks(id, &callbacks);
+    uint8_t automatic;
+    uint32_t count;
+    ZelRenderGetLayout(id, &automatic);
+    ZelRenderGetParticipantCount(id, &count);
+    ZelRenderGetParticipant(id, &entry, &(count = 1));
+    ZelRenderCheckEngine();
+}
+
 void ChangeEngine(Random& random) {
     ZelInit();
     ZelaudioSetLvl(Pick(random, 4));
@@ -496,6 +698,11 @@ constexpr Action kActions[] = {
     {"using devices", UseDevices, 1},
     {"using assistants", UseAssistants, 1, false},
     {"changing the engine", ChangeEngine, 1},
+    {"reading a channel's settings", ReadChannelSettings, 2},
+    {"changing a channel's settings", ChangeChannelSettings, 2},
+    {"reading the engine's settings", ReadEngineSettings, 1},
+    {"changing volumes", ChangeVolumes, 1},
+    {"using a renderer", UseRenderer, 1, false},
     {"restarting", Restart, 1, false},
 };
 
@@ -518,6 +725,9 @@ void CallFromCallback(Random& random) {
 TEST(Soak, SurvivesClientsThatDoAnything) {
     const char* const wanted = getenv("ZEL_SOAK_SECONDS");
     const std::chrono::seconds duration(wanted ? atoi(wanted) : 3);
+    const char* const crowd = getenv("ZEL_SOAK_THREADS");
+    std::optional<X11Client> client;
+    if (X11Client::IsWanted()) window = client.emplace().Open(320, 240);
     const VirtualSound sound(Tone(1000, 16000, 10));
     folder = sound.Folder() / "";
     WriteWave(folder + "/tone.wav", Tone(500, 16000, 0.5), 16000);
@@ -530,7 +740,7 @@ TEST(Soak, SurvivesClientsThatDoAnything) {
     const auto end = std::chrono::steady_clock::now() + duration;
     std::atomic<uint32_t> actions{0};
     std::vector<std::thread> threads;
-    for (int i = 0; i < kThreads; ++i) {
+    for (int i = 0; i < (crowd ? atoi(crowd) : 4); ++i) {
         threads.emplace_back([&, i] {
             Watchdog::Watched& watched = watchdog.Watch();
             for (Random random(i + 1); std::chrono::steady_clock::now() < end; ++actions) {
