@@ -337,7 +337,7 @@ TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
     EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 9 / 10 : 1u);
     if (kKeepsUp) {
         EXPECT_LT(slowest, 50);
-        if (kIsPlainMemory) EXPECT_LT(grown, 300'000'000u);
+        EXPECT_TRUE(grown < 300'000'000u || !kIsPlainMemory) << grown;
     }
 }
 
