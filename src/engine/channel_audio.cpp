@@ -180,7 +180,13 @@ void tChannelAudio::PushInput(bool signalled) {
     if (count == 0 && hasInput_ && !closed) return;
     lastInputMs_ = now;
     if (closed) {
-        while (const size_t newer = input_->Read(samples)) count = newer;  // it waited for us
+        // It waited for us. On a machine that can't keep up there is always more.
+        constexpr int kMostWaiting = 50;
+        for (int i = 0; i < kMostWaiting; ++i) {
+            const size_t newer = input_->Read(samples);
+            if (newer == 0) break;
+            count = newer;
+        }
     }
     hasInput_ = count > 0;
     // If time stood still in a pause, the other end would take it for a delay of the network.

@@ -127,10 +127,10 @@ TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
     EXPECT_EQ(ZelExit(), 0u);
 }
 
-// Ten times as fast as the real one: a rate rises after 20 to 30 s at the earliest.
+// Faster than the real one: a rate rises after 20 to 30 s at the earliest.
 class FastClock final : public Clock {
 public:
-    uint32_t TickMs() const override { return real_.TickMs() * 10; }
+    uint32_t TickMs() const override { return real_.TickMs() * (kKeepsUp ? 10 : 3); }
     uint64_t WallMicros() const override { return real_.WallMicros(); }
 
 private:
