@@ -177,7 +177,10 @@ void tChannelAudio::PushInput(bool signalled) {
     const uint32_t pause = now - lastInputMs_.value_or(now);
     if (!lastInputMs_) lastInputMs_ = now;
     const bool closed = pause >= kClosedMicMs;
-    if (count == 0 && hasInput_ && !closed) return;
+    // After this process stood still, what was recorded meanwhile is only about to come.
+    const bool stoodStill = now - lastStepMs_ >= kClosedMicMs / 2;
+    lastStepMs_ = now;
+    if (count == 0 && hasInput_ && (!closed || stoodStill)) return;
     lastInputMs_ = now;
     if (closed) {
         // It waited for us. On a machine that can't keep up there is always more.
