@@ -180,9 +180,12 @@ void tChannelAudio::PushInput(bool signalled) {
     // After this process stood still, what was recorded meanwhile is only about to come.
     const bool stoodStill = now - lastStepMs_ >= kClosedMicMs / 2;
     lastStepMs_ = now;
+    if (stoodStill) lastStandMs_ = now;
+    // It comes in several parts.
+    const bool catchesUp = now - lastStandMs_ < kClosedMicMs;
     if (count == 0 && hasInput_ && (!closed || stoodStill)) return;
     lastInputMs_ = now;
-    if (closed) {
+    if (closed || catchesUp) {
         // It waited for us. On a machine that can't keep up there is always more.
         constexpr int kMostWaiting = 50;
         for (int i = 0; i < kMostWaiting; ++i) {
@@ -192,12 +195,18 @@ void tChannelAudio::PushInput(bool signalled) {
         }
     }
     hasInput_ = count > 0;
+    size_t first = 0;
+    if (catchesUp && !closed && hasInput_) {
+        const size_t due = size_t{GetSampleRateHz(inputRate_)} / 1000 * pause;
+        first = count - std::min(count, due);
+        encoder_->SkipSamples(due - (count - first));
+    }
     // If time stood still in a pause, the other end would take it for a delay of the network.
     if (closed)
         encoder_->SkipSamples(size_t{GetSampleRateHz(inputRate_)} / 1000 * pause);
     else if (!hasInput_)
         EncodeSilence(pause);
-    if (hasInput_) Encode({samples.data(), count}, !channel_.IsLive());
+    if (hasInput_) Encode(std::span(samples).first(count).subspan(first), !channel_.IsLive());
 }
 
 // Muted, the encoder still sends keys.

@@ -122,6 +122,7 @@ private:
     // Of the encode thread.
     std::optional<uint32_t> lastInputMs_;
     uint32_t lastStepMs_ = 0;
+    uint32_t lastStandMs_ = 0;
     bool hasInput_ = true;  // else the clock stands in for the microphone
     bool muted_ = false;
     uint64_t restOfSilence_ = 0;  // in 1/10000 samples
