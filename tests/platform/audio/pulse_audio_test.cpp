@@ -261,12 +261,13 @@ TEST_P(Pulse, GivesBlocksBackWhenTheyWereHeard) {
 }
 
 TEST_P(Pulse, RecordsASpeakerInsteadOfTheMicrophone) {
+    // They outlive the streams, which are still at work on them in the end.
+    std::vector<int16_t> sound(48000 * 5, 1000), heard(480);
+    PcmBlock playing, recording;
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     const auto microphone = audio.Open(Dir::Capture, "ci_mic", 48000);
     ASSERT_TRUE(speaker && microphone);
-    std::vector<int16_t> sound(48000 * 5, 1000), heard(480);
-    PcmBlock playing, recording;
     playing.data = sound.data();
     playing.samples = uint32_t(sound.size());
     recording.data = heard.data();
