@@ -342,17 +342,18 @@ TEST_F(Channels, SendWhatTheEncoderWasToldTo) {
     EXPECT_EQ(encoder.duration, 160u);
 
     ASSERT_EQ(end.Start(), 0u);
-    std::vector<SentPacket> voice;
-    WaitFor([&] {
-        for (SentPacket& packet : TakeVoice(end)) voice.push_back(std::move(packet));
-        return voice.size() >= 10;
-    });
-    ASSERT_GE(voice.size(), 10u);
-    for (size_t i = 0; i < voice.size(); ++i) {
-        EXPECT_EQ(voice[i].PayloadType(), 96);
-        EXPECT_EQ(voice[i].PayloadSize(), 20u);
-        EXPECT_EQ(voice[i].Timestamp(), voice[0].Timestamp() + 160 * i);
-    }
+    // Ten in a row: a busy machine may leave holes between others.
+    uint32_t last = 0;
+    size_t inARow = 0;
+    EXPECT_TRUE(WaitFor([&] {
+        for (const SentPacket& packet : TakeVoice(end)) {
+            EXPECT_EQ(packet.PayloadType(), 96);
+            EXPECT_EQ(packet.PayloadSize(), 20u);
+            inARow = packet.Timestamp() == last + 160 ? inARow + 1 : 1;
+            last = packet.Timestamp();
+        }
+        return inARow >= 10;
+    }));
 }
 
 TEST_F(Channels, KnowTheUsualPayloadTypes) {

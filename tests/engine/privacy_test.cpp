@@ -122,25 +122,30 @@ TEST_F(Privacy, AConferenceConnectsItsMembersUntilItIsSplit) {
     for (Party& party : parties)
         heard.push_back(std::make_unique<Recording>(ZEL_TARGET_CHANNEL, party.caller.channel, 0));
 
-    const auto expect = [&](bool connected) {
+    // Everybody hears just the others. A busy machine may need another moment.
+    const auto areConnected = [&] {
         for (auto& recording : heard) recording->Restart();
+        bool right = true;
         for (int i = 0; i < 3; ++i) {
             const auto sound = heard[i]->Take();
             for (int other = 0; other < 3; ++other) {
                 const double level = ToneLevel(sound, kTones[other], 16000);
-                // Tones with holes spread over the others' frequencies.
-                if (!connected || (other == i && kKeepsUp)) {
-                    EXPECT_LT(level, 50) << i << " hears " << other;
-                } else if (other != i && kKeepsUp) {
-                    EXPECT_GT(level, 500) << i << " hears " << other;
-                }
+                right = right && (other == i ? level < 50 : level > 500);
             }
         }
+        return right || !kKeepsUp;  // tones with holes spread over the others' frequencies
     };
-    Sleep(700);
-    expect(true);
+    const auto expectSilence = [&] {
+        for (auto& recording : heard) recording->Restart();
+        for (int i = 0; i < 3; ++i) {
+            const auto sound = heard[i]->Take();
+            for (int other = 0; other < 3; ++other)
+                EXPECT_LT(ToneLevel(sound, kTones[other], 16000), 50) << i << " hears " << other;
+        }
+    };
+    EXPECT_TRUE(WaitFor(areConnected));
     for (Party& party : parties) SetGroup(party.member.channel, 0, true);
-    expect(false);
+    expectSilence();
     tZelChannelAudio params{};
     params.mask = ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP;
     ASSERT_EQ(ZelaudioGetChannelAudioParams(parties[0].member.channel, &params), 0u);
@@ -150,7 +155,7 @@ TEST_F(Privacy, AConferenceConnectsItsMembersUntilItIsSplit) {
         ASSERT_EQ(ZelaudioSetChannelHook(party.member.channel, 0), 0u);
         ASSERT_EQ(ZelaudioSetChannelHook(party.member.channel, 1), 0u);
     }
-    expect(true);
+    EXPECT_TRUE(WaitFor(areConnected));
 }
 
 TEST_F(Privacy, ARecordingHoldsOnlyWhatItsCallMayHear) {

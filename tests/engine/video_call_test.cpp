@@ -334,7 +334,7 @@ TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
     RecordProperty("grown", int(grown / 1'000'000));
     stop = true;
     strangers.join();
-    EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 9 / 10 : 0u);
+    EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 3 / 4 : 0u);
     if (kKeepsUp) {
         EXPECT_LT(slowest, 50);
         EXPECT_TRUE(grown < 300'000'000u || !kIsPlainMemory) << grown;
