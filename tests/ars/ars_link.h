@@ -58,6 +58,7 @@ public:
         return ends_[handle - 1].channel->mode;
     }
     uint32_t Rate(uint32_t handle = kCaller) const { return kRates[Mode(handle).rateIndex]; }
+    uint32_t ParityPackets(uint32_t handle) const { return ends_[handle - 1].paritySequence; }
     tArsCoordinator& Coordinator() { return coordinator_; }
     tLog& Log() { return log_; }
 

@@ -71,6 +71,18 @@ TEST(Ars, KeepsSpeechGoodThroughFewLossesAndGivesWayToMany) {
     }
 }
 
+// Protection is tried before the next rate.
+TEST(Ars, RisesInBothDirectionsAtOnceWithProtectionOfItsOwn) {
+    tArsLink link;
+    constexpr std::array kEnds{tArsLink::kCaller, tArsLink::kCalled};
+    for (uint32_t end : kEnds) link.Adapt(end, 60000, 2000, 14300);
+    for (uint32_t end : kEnds) {
+        EXPECT_LE(SecondsUntil(link, 35, [&] { return link.ParityPackets(end) >= 5; }), 34u);
+    }
+    link.Run(60000);
+    for (uint32_t end : kEnds) EXPECT_EQ(link.Rate(end), 34200u);
+}
+
 TEST(Ars, StaysWithinTheClientsRangeAndLeavesOthersAlone) {
     tArsLink link;
     link.Adapt(tArsLink::kCaller, 21000, 14000, 15000);

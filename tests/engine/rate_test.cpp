@@ -5,7 +5,6 @@
 
 #include "engine/client_kit.h"
 #include "engine/wire.h"
-#include "platform/system_clock.h"
 
 namespace {
 
@@ -125,47 +124,6 @@ TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
         }
     }
     EXPECT_EQ(ZelExit(), 0u);
-}
-
-// Faster than the real one: a rate rises after 20 to 30 s at the earliest.
-class FastClock final : public Clock {
-public:
-    uint32_t TickMs() const override { return real_.TickMs() * (kKeepsUp ? 10 : 3); }
-    uint64_t WallMicros() const override { return real_.WallMicros(); }
-
-private:
-    const Clock& real_ = Clock::System();
-};
-
-TEST(Rate, RisesInBothDirectionsAtOnceWithProtectionOfItsOwn) {
-    const VirtualSound sound(Tone(1000, 16000, 30));
-    static const FastClock clock;
-    ReplaceSystemClock(&clock);
-    ASSERT_EQ(ZelInit(), 0u);
-    {
-        WireEnd a, b;
-        a.Connect(b);
-        b.Connect(a);
-        tZelAudioArs ars{1, 0, 60000, 2000, 14300};
-        for (const WireEnd* end : {&a, &b}) ASSERT_EQ(ZelaudioSetArsParams(end->channel, &ars), 0u);
-        ASSERT_EQ(a.Start(), 0u);
-        ASSERT_EQ(b.Start(), 0u);
-
-        const auto isParity = [](const SentPacket& packet) {
-            return packet.IsRtp() && packet.PayloadType() == 125;
-        };
-        const Time::time_point end = Time::now() + std::chrono::seconds(30);
-        int64_t fromA = 0, fromB = 0;
-        while ((fromA < 5 || fromB < 5) && Time::now() < end) {
-            Sleep(50);
-            fromA += std::ranges::count_if(a.TakeSent(), isParity);
-            fromB += std::ranges::count_if(b.TakeSent(), isParity);
-        }
-        EXPECT_GE(fromA, 5);
-        EXPECT_GE(fromB, 5);
-    }
-    EXPECT_EQ(ZelExit(), 0u);
-    ReplaceSystemClock(nullptr);
 }
 
 }  // namespace
