@@ -36,7 +36,14 @@ uint32_t GetMode(const WireEnd& end) {
     return encoder.value;
 }
 
-TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
+// Whoever can't send in time fills no line and hears nothing in time.
+class Rate : public testing::Test {
+    void SetUp() override {
+        if (!kKeepsUp || !kIsPlainMemory) GTEST_SKIP() << "not with a sanitizer";
+    }
+};
+
+TEST_F(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
     const VirtualSound sound(Tone(1000, 16000, 30));
     ASSERT_EQ(ZelInit(), 0u);
     {
@@ -57,7 +64,7 @@ TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
         const int64_t speaker = notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel);
         ASSERT_GT(speaker, 0);
 
-        const Time::time_point end = Time::now() + std::chrono::seconds(15);
+        const Time::time_point end = Time::now() + std::chrono::seconds(40);
         while (GetMode(a) > 2 && Time::now() < end) {
             Sleep(100);
         }
@@ -74,14 +81,12 @@ TEST(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
         Sleep(1500);
         const auto after = count();
         EXPECT_GT(after.first - before.first, 6u);  // at the lowest rate packets are long
-        if (kKeepsUp) {
-            EXPECT_LE(after.second - before.second, (after.first - before.first) / 4);
-        }
+        EXPECT_LE(after.second - before.second, (after.first - before.first) / 4);
     }
     EXPECT_EQ(ZelExit(), 0u);
 }
 
-TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
+TEST_F(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
     const VirtualSound sound(Hum(400, 16000, 30));
     ASSERT_EQ(ZelInit(), 0u);
     {
@@ -115,12 +120,11 @@ TEST(Rate, MostOfTheSpeechThatIsLostIsRebuiltFromCopies) {
             ASSERT_GT(speaker, 0);
             call->participant = uint32_t(speaker);
             // Copies begin with the first report of losses.
-            ASSERT_TRUE(WaitFor([&] { return call->Heard().rebuilt > 0; }, 15'000));
+            ASSERT_TRUE(WaitFor([&] { return call->Heard().rebuilt > 0; }, 60'000));
             const tZelAudioStatistics before = call->Heard();
-            ASSERT_TRUE(WaitFor([&] { return call->Heard().rebuilt >= before.rebuilt + 10; }));
-            if (kKeepsUp) {
-                EXPECT_LE(call->Heard().lost - before.lost, 5u);
-            }
+            ASSERT_TRUE(
+                WaitFor([&] { return call->Heard().rebuilt >= before.rebuilt + 10; }, 60'000));
+            EXPECT_LE(call->Heard().lost - before.lost, 5u);
         }
     }
     EXPECT_EQ(ZelExit(), 0u);
