@@ -39,6 +39,12 @@ struct Pulse : testing::TestWithParam<const char*> {
         for (const AudioDevice& device : audio.Devices(direction)) names.push_back(device.name);
         return names;
     }
+    // Newer servers say only while somebody records what a device's volume and mute were set to.
+    static std::unique_ptr<PcmStream> Record(AudioBackend& audio, const char* device) {
+        auto microphone = audio.Open(Dir::Capture, device, 48000);
+        EXPECT_TRUE(microphone && microphone->Start());
+        return microphone;
+    }
     std::optional<SoundServer> server;
 };
 
@@ -134,6 +140,7 @@ TEST_P(Pulse, MovesOnlyItsOwnVolume) {
     EXPECT_EQ(events.session, 1);
 
     server->Control("set-source-mute ci_mic 1");
+    const auto microphone = Record(audio, "ci_mic"), loop = Record(audio, "ci_loop");
     EXPECT_TRUE(Soon([&] { return audio.GetVolume({"ci_mic"}, volume, mute) && mute; }));
     EXPECT_GE(events.inputs, 1);
     EXPECT_TRUE(audio.SetVolume({"ci_mic"}, 20000));
@@ -195,6 +202,7 @@ TEST_P(Pulse, SeesTheUsersMuteWhileTheClientSetsTheSameVolumeAgain) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
     ASSERT_TRUE(speaker);
+    const auto microphone = Record(audio, "ci_mic");
     std::atomic<bool> stop{false};
     std::thread client([&] {
         while (!stop) {
