@@ -114,8 +114,8 @@ bool MakeLogFilePath(const char* name, std::string& out) {
     return out.size() + 1 < kMaxPath;
 }
 
-tLog::tLog(std::string fileName, std::string title, const Clock& clock)
-    : fileName_(std::move(fileName)), title_(std::move(title)), clock_(clock) {}
+tLog::tLog(std::string fileName, std::string title, const Clock& clock, LogRepeats repeats)
+    : fileName_(std::move(fileName)), title_(std::move(title)), clock_(clock), repeats_(repeats) {}
 
 tLog::~tLog() = default;
 
@@ -173,10 +173,33 @@ void tLog::Print(uint32_t level, const char* format, ...) {
 
 void tLog::VPrint(uint32_t level, const char* format, va_list arguments) {
     if (!Wants(level)) return;
+    const std::lock_guard guard(printLock_);
+    if (!MayRepeat(level, format)) return;
     char text[kLineRoom];
     std::vsnprintf(text, sizeof text, format, arguments);
-    const std::lock_guard guard(printLock_);
     WriteLine(level, text);
+}
+
+// Under the print lock.
+bool tLog::MayRepeat(uint32_t level, const char* format) {
+    if (repeats_ == LogRepeats::All) return true;
+    constexpr uint32_t kShareMs = 200;
+    constexpr uint32_t kRoomMs = kShareMs * kMostRepeats;
+    const uint32_t now = clock_.TickMs();
+    Repeated& text = repeated_.try_emplace(format, Repeated{now - kRoomMs}).first->second;
+    const uint32_t room = now - text.since;
+    if (room < kShareMs) {
+        ++text.leftOut;
+        return false;
+    }
+    text.since = now - std::min(room, kRoomMs) + kShareMs;
+    if (text.leftOut != 0) {
+        char note[kCallRoom];
+        SafeSprintf(note, sizeof note, "%u lines like the next one were left out", text.leftOut);
+        text.leftOut = 0;
+        WriteLine(level, note);
+    }
+    return true;
 }
 
 bool tLog::BeginCall(uint32_t level, std::string& name, const char* format, va_list arguments) {

@@ -23,12 +23,18 @@ bool SetLogFolder(const char* folder);  // null: none
 void GetLogFolder(char* out, size_t size);
 bool MakeLogFilePath(const char* name, std::string& out);
 
+// Strangers' packets cause lines too, so a text comes kMostRepeats times at once, then five times a
+// second; what is left out is counted. Lists of packets have every line.
+enum class LogRepeats { Few, All };
+
 // A text log: one file, a level, and for each thread the depth of its calls. Any thread may print,
 // at any time; a line below the level costs one atomic load.
 class tLog {
 public:
+    static constexpr uint32_t kMostRepeats = 200;
+
     explicit tLog(std::string fileName, std::string title = {},
-                  const Clock& clock = Clock::System());
+                  const Clock& clock = Clock::System(), LogRepeats repeats = LogRepeats::Few);
     ~tLog();
     tLog(const tLog&) = delete;
     tLog& operator=(const tLog&) = delete;
@@ -42,6 +48,7 @@ public:
     int32_t GetError() const { return error_.load(std::memory_order_relaxed); }
     int32_t SetError(int32_t code) { return error_.exchange(code); }
 
+    // The format is a literal: its address tells texts apart.
     void Print(uint32_t level, const char* format, ...) __attribute__((format(printf, 3, 4)));
     void VPrint(uint32_t level, const char* format, va_list arguments);
 
@@ -49,6 +56,7 @@ private:
     friend class tLogScope;
     bool BeginCall(uint32_t level, std::string& name, const char* format, va_list arguments);
     void EndCall(const std::string& name);
+    bool MayRepeat(uint32_t level, const char* format);
     void WriteLine(uint32_t level, const char* text);
     void WriteRaw(const char* text);
     std::string TimeStamp() const;
@@ -56,12 +64,18 @@ private:
     const std::string fileName_;
     const std::string title_;
     const Clock& clock_;
+    const LogRepeats repeats_;
     std::atomic<uint32_t> level_{0};
     std::atomic<int32_t> error_{0};
     tLock fileLock_{LockRank::LogFile, "log file"};
     mutable tLock printLock_{LockRank::LogPrint, "log print"};
     std::unique_ptr<tCachedFile> file_;
     std::map<uint32_t, uint32_t> depths_;
+    struct Repeated {
+        uint32_t since;  // tick: each line moves it on by its share of a second
+        uint32_t leftOut = 0;
+    };
+    std::map<const char*, Repeated> repeated_;
 };
 
 // Does nothing for a null log.

@@ -20,7 +20,7 @@ tChannelVideo::tChannelVideo(tMediaChannel& channel)
       handle_(channel.GetHandle()),
       session_(channel.GetSession()),
       views_(
-          handle_, engine_.GetVideo().GetFramePool(),
+          handle_, channel.GetName(), log_, engine_.GetVideo().GetFramePool(),
           [this](uint32_t participant) { ForgetParticipant(participant); },
           [this] { formatChanged_ = true; }) {}
 

@@ -84,7 +84,8 @@ uint32_t tChannelVideo::ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderP
     if (encoder.codec) {
         const auto codec = encoder_->GetCodecManager().FindCodecByName(encoder.codec);
         if (!codec) {
-            log_.Print(kLogErrors, "tMediaChannel::SetEncoder: Invalid codec: %s", encoder.codec);
+            log_.Print(kLogErrors, "tMediaChannel::SetEncoder: Invalid codec: %s (ct=0)",
+                       encoder.codec);
             return ZEL_FAILED;
         }
         if (ars_.enable && codec->codecType != codecType) return ZEL_FAILED;
@@ -100,8 +101,8 @@ uint32_t tChannelVideo::ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderP
     if (encoder.payload_type == 0 || codecType == 0) return ZEL_OK;
     const tLockGuard guard(channel_.GetLock());
     if (channel_.AssignPayloadType(codecType, encoder.payload_type)) return ZEL_OK;
-    log_.Print(kLogErrors, "Can't set payload (%u) for codec (%X)", encoder.payload_type,
-               codecType);
+    log_.Print(kLogErrors, "Can't set payload (%u) for codec %s(%X)", encoder.payload_type,
+               GetCodecTypeName(codecType), codecType);
     return ZEL_FAILED;
 }
 

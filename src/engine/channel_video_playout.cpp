@@ -93,6 +93,7 @@ uint32_t tChannelVideo::SetDecodeSettings(uint32_t participant,
         return ZEL_NO_PARTICIPANT;
     }
     ApplyDecodeSettings(*found, settings);
+    log_.Print(kLogFull, "Settings changed to f=%08X (mask=%08X)", settings.flags, settings.mask);
     return ZEL_OK;
 }
 

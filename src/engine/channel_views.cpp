@@ -65,6 +65,16 @@ uint32_t tChannelViews::PlaceDefault() {
 }
 
 uint32_t tChannelViews::SetTarget(uint32_t participant, const tVideoRenderParams* params) {
+    const tVideoRenderParams shown = params ? *params : tVideoRenderParams{};
+    const bool isWindow = shown.type == RENDER_TYPE_WINDOW;
+    const tLogScope scope(
+        &log_, kLogFull,
+        "%s: tMediaChannel::SetRenderParams(type=%s, wnd=%p, size=%ux%u, f=%08X, fm=%08X)", name_,
+        !params                              ? "null"
+        : shown.type == RENDER_TYPE_CALLBACK ? "callback"
+                                             : "window",
+        isWindow ? shown.target.context : nullptr, shown.width, shown.height, shown.flags,
+        shown.flag_mask);
     const tLockGuard guard(lock_);
     Update();
     if (participant == 0 && defaultHolder_ == 0) {
@@ -75,7 +85,11 @@ uint32_t tChannelViews::SetTarget(uint32_t participant, const tVideoRenderParams
     }
     if (participant == 0) participant = defaultHolder_;
     const auto found = views_.find(participant);
-    if (found == views_.end()) return ZEL_NO_PARTICIPANT;
+    if (found == views_.end()) {
+        log_.Print(kLogErrors, "%s: tMediaChannel::SetRenderParams: participant %u isn't found",
+                   name_, participant);
+        return ZEL_NO_PARTICIPANT;
+    }
     const uint32_t result = Show(found->second, params);
     if (defaultHolder_ != participant) return result;
     if (!found->second.target) {
@@ -95,16 +109,29 @@ uint32_t tChannelViews::Show(View& view, const tVideoRenderParams* params) {
     const bool sized = params && params->width != 0 && params->height != 0;
     wanted.format = sized ? MakeImageFormat(kI420, params->width, params->height)
                           : tImageFormat{0, 0, kI420, {}};
-    if (!view.participant->SetParams(wanted)) return ZEL_FAILED;
+    if (!view.participant->SetParams(wanted)) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::InternalSetRenderParams: can't set decoder params", name_);
+        return ZEL_FAILED;
+    }
     if (!params) return ZEL_OK;
 
     if (!view.target) view.target = CreateRenderSink(params->type, pool_, EngineEvents());
     view.targetType = params->type;
-    if (!view.target) return ZEL_FAILED;
-    const uint32_t result = view.target->Open(
-        {*params, view.participant, channel_, view.participant->GetId(), channel_});
-    if (result != ZEL_OK) view.target.reset();
-    return result;
+    const uint32_t id = view.participant->GetId();
+    const uint32_t result =
+        view.target ? view.target->Open({*params, view.participant, channel_, id, channel_})
+                    : uint32_t{ZEL_FAILED};
+    if (result != ZEL_OK) {
+        view.target.reset();
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::InternalSetRenderParams: can't open remote render", name_);
+        return result;
+    }
+    log_.Print(kLogWarnings,
+               "%s: tMediaChannel::InternalSetRenderParams: set remote render for participant %u",
+               name_, id);
+    return ZEL_OK;
 }
 
 uint32_t tChannelViews::GetTarget(uint32_t participant, tVideoRenderParams& params) {
@@ -115,7 +142,13 @@ uint32_t tChannelViews::GetTarget(uint32_t participant, tVideoRenderParams& para
         return ZEL_OK;
     }
     const auto found = views_.find(participant == 0 ? defaultHolder_ : participant);
-    if (found == views_.end() || !found->second.target) return ZEL_FAILED;
+    if (found == views_.end() || !found->second.target) {
+        log_.Print(kLogErrors,
+                   "%s: tMediaChannel::GetRenderParams: remote render for participant %u isn't "
+                   "found",
+                   name_, participant);
+        return ZEL_FAILED;
+    }
     params = found->second.target->GetParams();
     return ZEL_OK;
 }

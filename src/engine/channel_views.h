@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/log.h"
 #include "engine/video_data_hook.h"
 #include "platform/lock.h"
 #include "video/receive/participant_sink.h"
@@ -21,10 +22,13 @@ class tChannelViews {
 public:
     // `forget` is called when nobody watches a participant that has left any more;
     // `formatChanged` when somebody's pictures have a new size, under any lock.
-    tChannelViews(uint32_t channel, tVideoFramePool& pool,
+    // The name is for the log; both stay.
+    tChannelViews(uint32_t channel, const char* name, tLog& log, tVideoFramePool& pool,
                   std::function<void(uint32_t participant)> forget,
                   std::function<void()> formatChanged)
         : channel_(channel),
+          name_(name),
+          log_(log),
           pool_(pool),
           forget_(std::move(forget)),
           formatChanged_(std::move(formatChanged)) {}
@@ -57,6 +61,8 @@ private:
     uint32_t Show(View& view, const tVideoRenderParams* params);
 
     const uint32_t channel_;
+    const char* const name_;
+    tLog& log_;
     tVideoFramePool& pool_;
     const std::function<void(uint32_t)> forget_;
     const std::function<void()> formatChanged_;

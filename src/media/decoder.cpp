@@ -15,7 +15,8 @@ constexpr int32_t kInvalid = -2, kListRefused = -29;
 
 tDecoder::tDecoder(uint32_t channelHandle, tiExtendedIO* io, tiAfterFecProcessor* afterFec,
                    const Clock& clock)
-    : log_("QueltaDecoder." + std::to_string(channelHandle) + ".log", "Quelta Decoder", clock),
+    : log_("QueltaDecoder." + std::to_string(channelHandle) + ".log", "Quelta Decoder", clock,
+           LogRepeats::All),
       context_(std::make_unique<tDecoderContext>(log_, clock, io, afterFec)) {}
 
 tDecoder::~tDecoder() = default;

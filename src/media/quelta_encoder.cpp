@@ -33,7 +33,7 @@ bool IsSoundType(uint32_t codecType) {
 
 tQueltaEncoder::tQueltaEncoder(uint32_t channelHandle, tiBeforeFecPreparer* beforeFec,
                                const Clock& clock)
-    : log_(LogFileName(channelHandle), "Quelta Encoder", clock),
+    : log_(LogFileName(channelHandle), "Quelta Encoder", clock, LogRepeats::All),
       clock_(clock),
       beforeFec_(beforeFec),
       inputRate_(ZEL_RATE_16000) {

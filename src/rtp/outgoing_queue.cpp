@@ -24,7 +24,8 @@ struct tOutgoingQueue::Entry {
 tOutgoingQueue::tOutgoingQueue(tiAllocator& pool, uint32_t channel, const Clock& clock)
     : pool_(pool),
       clock_(clock),
-      log_("OutgoingQueue." + std::to_string(channel) + ".log", "Outgoing Queue", clock) {}
+      log_("OutgoingQueue." + std::to_string(channel) + ".log", "Outgoing Queue", clock,
+           LogRepeats::All) {}
 
 tOutgoingQueue::~tOutgoingQueue() {
     Flush();

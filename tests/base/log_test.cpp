@@ -82,6 +82,26 @@ TEST_F(LogTest, WritesBannerIndentedCallsAndLevelChanges) {
     EXPECT_EQ(lines[10], "T Logging ERRORS Stopped.");
 }
 
+TEST_F(LogTest, CutsAFloodOfOneTextAndSaysSo) {
+    ManualClock clock;
+    tLog log("flood.log", {}, clock);
+    ASSERT_TRUE(log.SetLevel(kLogFull));
+    const auto flood = [&] {
+        for (int i = 0; i < 1000; ++i) log.Print(kLogErrors, "packet %d", i);
+    };
+    flood();
+    log.Print(kLogErrors, "what matters");
+    clock.Advance(1000);
+    flood();
+    log.SetLevel(kLogNone);
+
+    const auto lines = Lines("flood.log");
+    ASSERT_EQ(lines.size(), 3u + tLog::kMostRepeats + 1 + 1 + 5 + 1);
+    EXPECT_EQ(lines[3 + tLog::kMostRepeats], "T what matters");
+    EXPECT_EQ(lines[4 + tLog::kMostRepeats], "T 800 lines like the next one were left out");
+    EXPECT_EQ(lines[5 + tLog::kMostRepeats], "T packet 0");
+}
+
 TEST_F(LogTest, SecondWriterOfOneFileDoesNotWipeTheFirst) {
     tLog first("same.log"), second("same.log");
     ASSERT_TRUE(first.SetLevel(kLogFull));

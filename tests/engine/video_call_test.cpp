@@ -157,6 +157,7 @@ TEST_F(VideoCall, WritesDownWhatBecameOfThePictures) {
              "tCaptureImpl::Open(\"numbers\")",
              "Codec type changed to",
              "first media packet (SeqNum=1) push in outgoing queue",
+             "first packet received",
              "first packet with codec type",
              "RtxJBDelay=500",
              "key frame is received",

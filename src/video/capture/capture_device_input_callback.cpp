@@ -48,12 +48,17 @@ uint32_t tCaptureDeviceInputCallback::SetInputCallback(const std::string& name,
 
 uint32_t tCaptureDeviceInputCallback::SetSettings(const tCaptureSettings& settings) {
     const tImageFormat& format = settings.format;
-    if (GetImageBufferSize(format.format, format.width, format.height) == 0) return ZEL_INVALID;
+    if (GetImageBufferSize(format.format, format.width, format.height) == 0) {
+        log_.Print(kLogErrors, "Buffer size is 0: fmt=%u size=(%u,%u)", format.format, format.width,
+                   format.height);
+        return ZEL_INVALID;
+    }
     settings_ = settings;
     return ZEL_OK;
 }
 
 uint32_t tCaptureDeviceInputCallback::Start() {
+    log_.Print(kLogFull, "tCaptureDeviceInputCallback::Start()");
     if (started_) return ZEL_OK;
     if (!HasCallback()) {
         log_.Print(kLogErrors, "Input or Output callback is not valid");
@@ -72,6 +77,8 @@ uint32_t tCaptureDeviceInputCallback::Start() {
 }
 
 void tCaptureDeviceInputCallback::Stop() {
+    if (!started_) return;
+    log_.Print(kLogFull, "tCaptureDeviceInputCallback::Stop()");
     tThread::Stop();
     started_ = false;
 }

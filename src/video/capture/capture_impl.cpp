@@ -84,15 +84,19 @@ uint32_t tCaptureImpl::Open(const std::string& name) {
     for (const tDevice& device : devices_)
         log_->Print(kLogWarnings, " - %s", device.displayName.c_str());
     const uint32_t result = name.empty() ? OpenFirst() : OpenByName(name);
-    return result == ZEL_OK && wasStarted ? Start() : result;
+    if (result != ZEL_OK || !wasStarted) return result;
+    const uint32_t started = Start();
+    if (started != ZEL_OK) log_->Print(kLogErrors, "Can't start capture again, err = %X", started);
+    return started;
 }
 
 uint32_t tCaptureImpl::OpenByName(const std::string& name) {
     if (inputCallback_.HasCallback() && name == inputCallback_.GetName())
         return OpenInputCallback();
     const auto device = std::ranges::find(devices_, name, &tDevice::displayName);
-    if (device == devices_.end()) return ZEL_FAILED;
-    return OpenCamera(*device);
+    if (device != devices_.end()) return OpenCamera(*device);
+    log_->Print(kLogErrors, "Can't load camera driver in Capture Graph");
+    return ZEL_FAILED;
 }
 
 uint32_t tCaptureImpl::OpenFirst() {
@@ -102,7 +106,9 @@ uint32_t tCaptureImpl::OpenFirst() {
         if (opened == ZEL_OK) return ZEL_OK;
         if (result != ZEL_NO_CAPTURE) result = opened;  // which can change soon
     }
-    return inputCallback_.HasCallback() ? OpenInputCallback() : result;
+    if (inputCallback_.HasCallback()) return OpenInputCallback();
+    log_->Print(kLogErrors, "Can't open Capture Graph with the default device");
+    return result;
 }
 
 uint32_t tCaptureImpl::OpenCamera(const tDevice& device) {
@@ -127,7 +133,8 @@ uint32_t tCaptureImpl::OpenInputCallback() {
 void tCaptureImpl::Close() {
     const tLockGuard guard(lock_);
     const tLogScope scope(log_.get(), kLogFull, "tCaptureImpl::Close");
-    Stop();
+    if (graph_.IsLost()) log_->Print(kLogErrors, "Capture device is lost: %s", openName_.c_str());
+    if (IsStarted()) Stop();
     graph_.CaptureGraphClose();
     source_ = nullptr;
     openName_.clear();
@@ -158,7 +165,12 @@ uint32_t tCaptureImpl::Start() {
     }
     const FrameRate rate = source_->GetFrameRate();
     const uint32_t result = source_->Start();
-    if (result != ZEL_OK) log_->Print(kLogErrors, "Can't start capture, err = %X", result);
+    if (result != ZEL_OK) {
+        log_->Print(kLogErrors,
+                    source_ == &graph_ ? "Can't run Capture Graph, err = %X"
+                                       : "Can't start capture from Input Callback, err = %X",
+                    result);
+    }
     if (source_->GetFrameRate() != rate) Announce(false, true);
     return result;
 }
@@ -166,7 +178,11 @@ uint32_t tCaptureImpl::Start() {
 void tCaptureImpl::Stop() {
     const tLockGuard guard(lock_);
     const tLogScope scope(log_.get(), kLogFull, "tCaptureImpl::Stop");
-    if (source_) source_->Stop();
+    if (!source_ || !source_->IsStarted()) {
+        log_->Print(kLogWarnings, "Capture is already stopped");
+        return;
+    }
+    source_->Stop();
 }
 
 bool tCaptureImpl::IsStarted() {
@@ -191,7 +207,10 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
     if (params.rate) {
         FrameRate rate{params.rate->numerator, std::max(params.rate->denominator, 1u)};
         if (rate.numerator == 0) {
-            if (source_ == &inputCallback_) return ZEL_INVALID;
+            if (source_ == &inputCallback_) {
+                log_->Print(kLogErrors, "Frame rate is 0");
+                return ZEL_INVALID;
+            }
             rate = tCaptureSettings::kUsualRate;
         }
         const FrameRate& old = settings_.rate;
@@ -210,6 +229,7 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
     if (!wasStarted) return result;
     const uint32_t started = Start();
     if (started == ZEL_OK) return result;
+    log_->Print(kLogErrors, "Can't start capture, err = %X", started);
     // Perhaps its bus has no room for so much. Whoever has its pictures keeps them.
     if (result == ZEL_OK && TakeSettings(old) == ZEL_OK) Start();
     return started;
@@ -219,7 +239,11 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
 uint32_t tCaptureImpl::TakeSettings(const tCaptureSettings& wanted) {
     const uint32_t result = source_->SetSettings(wanted);
     if (result != ZEL_OK) {
-        log_->Print(kLogErrors, "Can't set capture params, err = %X", result);
+        log_->Print(kLogErrors,
+                    wanted.format != settings_.format
+                        ? "Can't set new capture image format, err = %X"
+                        : "Can't set new capture frame rate, err = %X",
+                    result);
         return result;
     }
     const tCaptureSettings old = std::exchange(settings_, wanted);
@@ -256,6 +280,10 @@ std::vector<float> tCaptureImpl::EnumFrameRates(const tImageFormat& format) {
 uint32_t tCaptureImpl::GetCameraProperty(uint32_t id, CameraControl& control) {
     const tLockGuard guard(lock_);
     if (source_ == &graph_) return graph_.GetProperty(id, control);
+    if (source_) {
+        log_->Print(kLogErrors,
+                    "tCaptureImpl::GetCameraProperty(): Not supported for Input Callback");
+    }
     return source_ ? ZEL_NO_SETTINGS : ZEL_NO_CAPTURE;
 }
 

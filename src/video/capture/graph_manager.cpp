@@ -26,12 +26,15 @@ uint32_t CGraphManager::CaptureGraphOpen(const std::string& id, const tCaptureSe
 }
 
 void CGraphManager::CaptureGraphClose() {
+    if (!camera_) return;
+    const tLogScope scope(&log_, kLogFull, "CGraphManager::CaptureGraphClose");
     Stop();
     camera_.reset();
 }
 
 // Only a running camera tells whether another program has it.
 bool CGraphManager::CameraIsAvailable() {
+    const tLogScope scope(&log_, kLogFull, "CGraphManager::CameraIsAvailable");
     if (RunCamera([](const tPictureView&, uint32_t) {}, true) != CameraError::None) return false;
     camera_->Stop();
     return true;
@@ -102,18 +105,21 @@ uint32_t CGraphManager::TakeBestMode(const tCaptureSettings& wanted) {
     uint32_t interval = SelectFrameDuration(mode, wanted.rate);
     const CameraError error = camera_->SetMode(*best, interval);
     if (error == CameraError::Busy) {
-        log_.Print(kLogErrors, "Can't set selected format");
+        log_.Print(kLogErrors, "Can't set selected format, %X", static_cast<uint32_t>(error));
         return ZEL_NO_CAPTURE;
     }
     if (error != CameraError::None ||
         !renderer_.SetFormats({mode.width, mode.height, mode.format, {}}, wanted.format)) {
-        log_.Print(kLogErrors, "Can't set selected format");
+        log_.Print(kLogErrors, "Can't set selected format, %X", static_cast<uint32_t>(error));
         refused_[*best] = true;
         return TakeBestMode(wanted);
     }
     mode_ = *best;
     settings_ = wanted;
     rate_ = FrameDurationToRate(interval);
+    log_.Print(kLogWarnings, "Capture external stream params: (size=(%u,%u);fmt=%u;rate=%u/%u)",
+               wanted.format.width, wanted.format.height, wanted.format.format, rate_.numerator,
+               rate_.denominator);
     log_.Print(kLogWarnings, "Capture internal stream params: (size=(%u,%u);fmt=%u;rate=%u/%u)",
                mode.width, mode.height, mode.format, rate_.numerator, rate_.denominator);
     return ZEL_OK;

@@ -9,18 +9,24 @@
 std::unique_ptr<tiVideoDecoder> tDecoder::Create(const tVideoCodecDescriptor& descriptor,
                                                  tLog* log) {
     std::unique_ptr<tDecoder> decoder(new tDecoder(descriptor, log));
-    return decoder->handle_ && decoder->Open() ? std::move(decoder) : nullptr;
+    return decoder->handle_ && decoder->Open("tDecoder::tDecoder") ? std::move(decoder) : nullptr;
 }
 
 tDecoder::tDecoder(const tVideoCodecDescriptor& descriptor, tLog* log)
     : descriptor_(descriptor), log_(log) {
     tVcDecoderHandle* handle = nullptr;
-    if (!Check(VcDecCreate(&handle, tVcCodecType::H264),
-               "tDecoder::tDecoder: Can't create decoder"))
+    const tVcResult result = VcDecCreate(&handle, tVcCodecType::H264);
+    if (result != tVcResult::Ok) {
+        LogPrintfSafe(log_, kLogErrors,
+                      "TvVDec [%p]: tDecoder::tDecoder: Can't create decoder (codec type - %X), "
+                      "err = %X",
+                      static_cast<void*>(this), static_cast<uint32_t>(tVcCodecType::H264),
+                      static_cast<uint32_t>(result));
         return;
+    }
     handle_.reset(handle);
     const uint32_t options = kVcOptionRtpPayloads | kVcOptionLowDelay;
-    Check(VcDecSetSettings(handle, &options), "tDecoder::tDecoder: Can't set decoder settings");
+    Check(VcDecSetSettings(handle, &options), " tDecoder::tDecoder: Can't set decoder settings");
 }
 
 bool tDecoder::Check(tVcResult result, const char* what) const {
@@ -30,15 +36,20 @@ bool tDecoder::Check(tVcResult result, const char* what) const {
     return false;
 }
 
-bool tDecoder::Open() {
+bool tDecoder::Open(const char* caller) {
     hasKeyPicture_ = false;
-    return Check(VcDecOpen(handle_.get()), "tDecoder::tDecoder: Can't open decoder");
+    const tVcResult result = VcDecOpen(handle_.get());
+    if (result == tVcResult::Ok) return true;
+    LogPrintfSafe(log_, kLogErrors, "TvVDec [%p]: %s: Can't open decoder, err = %X",
+                  static_cast<void*>(this), caller, static_cast<uint32_t>(result));
+    return false;
 }
 
 void tDecoder::Reset() {
+    LogPrintfSafe(log_, kLogWarnings, "TvVDec [%p]: Reset decoder", static_cast<void*>(this));
     packet_ = nullptr;
     last_.reset();
-    Open();
+    Open("tDecoder::Reset");
 }
 
 bool tDecoder::GetParams(tVideoDecoderParams& params) {
@@ -63,6 +74,9 @@ bool tDecoder::SetParams(const tVideoDecoderParams& params) {
         if (!Check(VcDecSetDestFormat(handle_.get(), &format),
                    "tDecoder::SetParams: Can't set dest image format"))
             return false;
+        LogPrintfSafe(log_, kLogWarnings,
+                      "TvVDec [%p]: tDecoder::SetParams: dest image format changed to dst=%u,%u",
+                      static_cast<void*>(this), params.format->width, params.format->height);
     }
     if ((params.deblock || params.dering) && !SetPostfilter(params)) return false;
     keepState_ = params.keepState.value_or(keepState_);
@@ -76,8 +90,13 @@ bool tDecoder::SetPostfilter(const tVideoDecoderParams& params) {
         return false;
     filters.deblocking = params.deblock.value_or(filters.deblocking);
     filters.deringing = params.dering.value_or(filters.deringing);
-    return Check(VcDecSetPostfilter(handle_.get(), &filters),
-                 "tDecoder::SetParams: Can't set postfilter settings");
+    if (!Check(VcDecSetPostfilter(handle_.get(), &filters),
+               "tDecoder::SetParams: Can't set postfilter settings"))
+        return false;
+    LogPrintfSafe(log_, kLogWarnings,
+                  "TvVDec [%p]: tDecoder::SetParams: postfilter flags changed to opt=%X",
+                  static_cast<void*>(this), filters.deblocking + 2u * filters.deringing);
+    return true;
 }
 
 bool tDecoder::DecodeRTP(const RTP_Packet& packet) {
@@ -94,7 +113,7 @@ bool tDecoder::DecodeRTP(const RTP_Packet& packet) {
         if (packet.rtpTimestamp != last_->timestamp && !last_->endsPicture) {
             LogPrintfSafe(log_, kLogWarnings, "TvVDec [%p]: tDecoder::RetrieveFrame: Reset decoder",
                           static_cast<void*>(this));
-            if (!Open()) return false;
+            if (!Open("tDecoder::tDecoder::RetrieveFrame")) return false;
         }
     }
     last_ = Position{packet.rtpTimestamp, packet.sequence, packet.marker != 0};
@@ -119,9 +138,12 @@ bool tDecoder::RetrieveFrame(Picture& picture) {
     if (result != tVcResult::Ok) {
         if (result != tVcResult::NoPicture) {
             LogPrintfSafe(log_, kLogErrors,
-                          "TvVDec [%p]: tDecoder::RetrieveFrame: Can't decode bitstream, err = %X; "
-                          "SN=%u; RTS=%lu",
-                          static_cast<void*>(this), static_cast<uint32_t>(result), last_->sequence,
+                          "TvVDec [%p]: tDecoder::RetrieveFrame: Can't decode bitstream,%s%s "
+                          "err = %X; SN=%u; RTS=%lu",
+                          static_cast<void*>(this),
+                          output.picture ? " destination image is set," : "",
+                          consumed_ < payload.size() ? " size is modified," : "",
+                          static_cast<uint32_t>(result), last_->sequence,
                           static_cast<unsigned long>(last_->timestamp));
         }
         return false;

@@ -31,7 +31,7 @@ private:
     };
 
     tDecoder(const tVideoCodecDescriptor& descriptor, tLog* log);
-    bool Open();
+    bool Open(const char* caller);
     bool SetPostfilter(const tVideoDecoderParams& params);
     // Writes the result down when it is a failure.
     bool Check(tVcResult result, const char* what) const;

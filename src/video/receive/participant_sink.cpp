@@ -152,6 +152,9 @@ void tParticipantSink::RebuildPackets() {
     guard.unlock();
     for (tPooledPacket& packet : rebuilt_) {
         if (!afterFec->ProcessAfterFEC(*packet) || !IsVideo(*packet)) continue;
+        LogPrintfSafe(context_->log.get(), kLogFull, "Recover: PT=%u; SN=%u; TS=%u; SZ=%u",
+                      packet->payloadType, packet->sequence,
+                      static_cast<uint32_t>(packet->rtpTimestamp), packet->packetSize);
         guard.lock();
         buffer_.PushMedia(std::move(packet));
         guard.unlock();
@@ -177,6 +180,12 @@ bool tParticipantSink::TakePacket() {
     record.buffer = record.extension = record.payload = record.padding = nullptr;
     streamKey_ = record.streamKey;
     participantKey_ = record.participantKey;
+    if (info_.payloadType == tVideoParticipantInfo{}.payloadType) {
+        LogPrintfSafe(context_->log.get(), kLogWarnings,
+                      "Participant %u: tParticipantSink::ProcessDecode: first packet received "
+                      "(time=%lu)",
+                      id_, static_cast<unsigned long>(packet_->mediaTimestamp));
+    }
     const tLockGuard guard(infoLock_);
     info_.payloadType = packet_->payloadType;
     return true;
@@ -204,6 +213,8 @@ void tParticipantSink::FeedDecoder() {
 
 bool tParticipantSink::SetCodecType(uint32_t type) {
     tLog* const log = context_->log.get();
+    LogPrintfSafe(log, kLogFull, "Participant %u: tParticipantSink::SetCodecType(%s(%u))", id_,
+                  GetCodecTypeName(type), type);
     decoder_ = context_->codecs.CreateDecoder(type, log);
     if (decoder_) decoder_->UseBudget(context_->pictures);
     codecType_ = type;
@@ -335,7 +346,14 @@ bool tParticipantSink::SetParams(const tVideoParticipantParams& params) {
     Take(decoderParams_.dering, params.dering);
     Take(decoderParams_.keepState, params.keepState);
     pending_.reset();  // its samples lie in the decoder
-    return !decoder_ || decoder_->SetParams(params);
+    if (!decoder_ || decoder_->SetParams(params)) return true;
+    LogPrintfSafe(
+        context_->log.get(), kLogErrors,
+        params.format
+            ? "Participant %u: tParticipantSink::SetParams: Can't set decoder image format"
+            : "Participant %u: tParticipantSink::SetParams: Can't set decoder flags",
+        id_);
+    return false;
 }
 
 tVideoParticipantParams tParticipantSink::GetParams() {

@@ -36,7 +36,11 @@ void tQLDecoderImpl::RemoveParticipant(uint32_t id) {
 }
 
 void tQLDecoderImpl::RemoveAllParticipants() {
-    for (const uint32_t id : GetParticipantList()) RemoveParticipant(id);
+    const std::vector<uint32_t> all = GetParticipantList();
+    if (all.empty()) return;
+    LogPrintfSafe(context_->log.get(), kLogWarnings,
+                  "Decoder: tQLDecoderImpl::RemoveAllSinks: delete all participants");
+    for (const uint32_t id : all) RemoveParticipant(id);
 }
 
 std::shared_ptr<tParticipantSink> tQLDecoderImpl::GetParticipant(uint32_t id) const {
@@ -86,6 +90,7 @@ uint32_t tQLDecoderImpl::ProcessDecode() {
 }
 
 void tQLDecoderImpl::ResetParticipants() {
+    LogPrintfSafe(context_->log.get(), kLogWarnings, "Decoder: tQLDecoderImpl::Reset (Soft=%d)", 1);
     for (const uint32_t id : GetParticipantList())
         if (const auto participant = GetParticipant(id)) participant->Reset();
 }

@@ -108,14 +108,14 @@ tEncoder::tEncoder(const tVideoCodecDescriptor& descriptor, tLog* log)
 // A new encoder for these parameters. The present one goes on when there is something that the
 // library refuses.
 tEncoder::Handle tEncoder::Open(const tVideoCodecParams& params) {
-    const auto succeeded = [this](tVcResult result, const char* problem) {
-        if (result == tVcResult::Ok) return true;
-        LogPrintfSafe(log_, kLogErrors, "TvV: tEncoder::SetParams: %s, err = %X", problem,
-                      static_cast<uint32_t>(result));
-        return false;
-    };
     tVcEncoderHandle* created = nullptr;
-    if (!succeeded(VcEncCreate(&created, tVcCodecType::H264), "Can't create encoder")) return {};
+    const tVcResult result = VcEncCreate(&created, tVcCodecType::H264);
+    if (result != tVcResult::Ok) {
+        LogPrintfSafe(log_, kLogErrors,
+                      "TvV: tEncoder::tEncoder: Can't create encoder (codec type - %X), err = %X",
+                      static_cast<uint32_t>(tVcCodecType::H264), static_cast<uint32_t>(result));
+        return {};
+    }
     Handle handle(created);
 
     tVcEncSettings settings;
@@ -125,33 +125,34 @@ tEncoder::Handle tEncoder::Open(const tVideoCodecParams& params) {
     settings.packet_callback = [](const tVcPacket& packet, void* context) {
         static_cast<tEncoder*>(context)->OnPacket(packet);
     };
-    if (!succeeded(VcEncSetSettings(created, &settings), "Can't set encoder settings")) return {};
+    if (!Check(VcEncSetSettings(created, &settings), Caller(), "Can't set encoder settings"))
+        return {};
 
     const int32_t bufferSize = ChooseBufferSize(params);
     tVcEncParams coding;
     VcEncGetParams(created, &coding);
     FillParams(params, bufferSize, coding);
     coding.slice_groups = SliceGroupsFor(params);
-    if (!succeeded(VcEncSetParams(created, &coding), "Can't set encoder params")) return {};
+    if (!Check(VcEncSetParams(created, &coding), Caller(), "Can't set encoder params")) return {};
 
     tVcPrefilterSettings filter;
     filter.smoothing = params.speed == Speed::ProfileB;
     filter.temporal_hold = *params.motionDetection;
-    if (!succeeded(VcEncSetPrefilter(created, &filter), "Can't set encoder prefilter settings") ||
-        (params.sourceFormat &&
-         !succeeded(SetSource(created, *params.sourceFormat), "Can't set source image format")) ||
-        !succeeded(VcEncOpen(created), "Can't reopen encoder")) {
+    if (!Check(VcEncSetPrefilter(created, &filter), Caller(),
+               "Can't set encoder prefilter settings") ||
+        (params.sourceFormat && !Check(SetSource(created, *params.sourceFormat), Caller(),
+                                       "Can't set source image format")) ||
+        !Check(VcEncOpen(created), Caller(),
+               handle_ ? "Can't reopen encoder" : "Can't open encoder")) {
         return {};
     }
     bufferSize_ = bufferSize;
     const uint64_t pixels = uint64_t{params.codedSize->width} * params.codedSize->height;
     coded_.resize(std::max<uint64_t>(pixels * 12 / 8 + 1, 16384));
     keyWanted_ = true;
-    LogPrintfSafe(log_, kLogWarnings,
-                  "TvV: tEncoder::SetParams: encoder settings changed dst=%d,%d mpk=%d opt=%X",
-                  settings.width, settings.height, settings.max_packet_size,
-                  static_cast<uint32_t>(settings.options));
-    if (params.sourceFormat) {
+    LogSettings(params, settings);
+    LogParams(params, coding);
+    if (params.sourceFormat && params.sourceFormat != params_.sourceFormat) {
         const tImageFormat& source = *params.sourceFormat;
         LogPrintfSafe(log_, kLogWarnings,
                       "TvV: tEncoder::SetParams: source image format changed size=%u,%u fmt=%u "
@@ -159,22 +160,47 @@ tEncoder::Handle tEncoder::Open(const tVideoCodecParams& params) {
                       source.width, source.height, source.format, source.stride[0],
                       source.stride[1], source.stride[2]);
     }
-    LogParams(params, coding);
     return handle;
+}
+
+bool tEncoder::Check(tVcResult result, const char* caller, const char* problem) const {
+    if (result == tVcResult::Ok) return true;
+    LogPrintfSafe(log_, kLogErrors, "TvV: %s: %s, err = %X", caller, problem,
+                  static_cast<uint32_t>(result));
+    return false;
+}
+
+void tEncoder::LogSettings(const tVideoCodecParams& params, const tVcEncSettings& settings) const {
+    const auto options = static_cast<uint32_t>(settings.options);
+    if (!handle_) {
+        LogPrintfSafe(log_, kLogWarnings,
+                      "TvV: tEncoder::tEncoder: encoder settings changed dst=%d,%d mcd=%zu mpk=%d "
+                      "opt=%X",
+                      settings.width, settings.height, coded_.size(), settings.max_packet_size,
+                      options);
+        return;
+    }
+    LogPrintfSafe(log_, kLogWarnings,
+                  "TvV: tEncoder::SetParams: encoder settings changed dst=%d,%d mpk=%d opt=%X",
+                  settings.width, settings.height, settings.max_packet_size, options);
+    if (params.motionDetection != params_.motionDetection) {
+        LogPrintfSafe(log_, kLogWarnings,
+                      "TvV: tEncoder::SetParams: MotionDetectionProfile set to %u",
+                      *params.motionDetection);
+    }
 }
 
 void tEncoder::LogParams(const tVideoCodecParams& params, const tVcEncParams& coding) const {
     LogPrintfSafe(log_, kLogWarnings,
-                  "TvV: tEncoder::SetParams: encoder params changed fps=%d/%d bps=%d gop=%d kf=%u "
-                  "pk=%d pf=%X",
-                  coding.frame_rate.num, coding.frame_rate.den, coding.bit_rate,
+                  "TvV: %s: encoder params changed fps=%d/%d bps=%d gop=%d kf=%u pk=%d pf=%X",
+                  Caller(), coding.frame_rate.num, coding.frame_rate.den, coding.bit_rate,
                   coding.key_interval, *params.keyIntervalMs, coding.payload_size,
                   static_cast<uint32_t>(coding.speed_level));
 }
 
 void tEncoder::Reset() {
     LogPrintfSafe(log_, kLogFull, "TvV: tEncoder::Reset");
-    VcEncOpen(handle_.get());
+    Check(VcEncOpen(handle_.get()), "tEncoder::tEncoder", "Can't open encoder");
     keyWanted_ = true;
 }
 
@@ -224,7 +250,8 @@ bool tEncoder::SetParams(const tVideoCodecParams& params) {
         tVcEncParams coding;
         VcEncGetParams(handle_.get(), &coding);
         FillParams(next, bufferSize, coding);
-        if (VcEncSetParams(handle_.get(), &coding) != tVcResult::Ok) return false;
+        if (!Check(VcEncSetParams(handle_.get(), &coding), Caller(), "Can't set encoder params"))
+            return false;
         LogParams(next, coding);
         bufferSize_ = bufferSize;
         keyWanted_ |= next.keyIntervalMs != params_.keyIntervalMs;

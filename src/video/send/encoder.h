@@ -34,7 +34,11 @@ private:
     tEncoder(const tVideoCodecDescriptor& descriptor, tLog* log);
 
     Handle Open(const tVideoCodecParams& params);
+    // Writes the result down when it is a failure.
+    bool Check(tVcResult result, const char* caller, const char* problem) const;
+    const char* Caller() const { return handle_ ? "tEncoder::SetParams" : "tEncoder::tEncoder"; }
     void LogParams(const tVideoCodecParams& params, const tVcEncParams& coding) const;
+    void LogSettings(const tVideoCodecParams& params, const tVcEncSettings& settings) const;
     tVideoCodecParams Complete(const tVideoCodecParams& changes) const;
     bool NeedsNewHandle(tVideoCodecParams next) const;
     int32_t ChooseBufferSize(const tVideoCodecParams& params) const;

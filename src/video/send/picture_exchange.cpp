@@ -2,21 +2,20 @@
 
 #include <utility>
 
-bool tPictureExchange::Put(const tSourceFrame& frame, uint64_t wallClock) {
+tPictureExchange::Placed tPictureExchange::Put(const tSourceFrame& frame, uint64_t wallClock) {
     const tPictureView& picture = frame.picture;
     Item& item = items_[written_];
     if (item.image.width != picture.width || item.image.height != picture.height ||
         item.image.format != picture.format) {
         item.image = AllocImage(picture.format, picture.width, picture.height);
     }
-    if (!item.image || !CopyImage(picture, item.image)) return false;
+    if (!item.image || !CopyImage(picture, item.image)) return Placed::Refused;
     item.timeMs = frame.timeMs;
     item.wallClock = wallClock;
 
     const tLockGuard guard(lock_);
     std::swap(written_, waiting_);
-    isWaiting_ = true;
-    return true;
+    return std::exchange(isWaiting_, true) ? Placed::Replaces : Placed::Waits;
 }
 
 const tPictureExchange::Item* tPictureExchange::Take() {

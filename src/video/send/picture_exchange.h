@@ -18,8 +18,9 @@ public:
         uint64_t wallClock = 0;  // NTP time of its arrival
     };
 
-    // One thread at a time. False for a format that can't be held, and without memory.
-    bool Put(const tSourceFrame& frame, uint64_t wallClock);
+    enum class Placed { Refused, Waits, Replaces };
+    // One thread at a time. Refuses a format that can't be held, and all without memory.
+    Placed Put(const tSourceFrame& frame, uint64_t wallClock);
 
     // The other thread. Null when nothing is new; valid until the next call.
     const Item* Take();

@@ -6,6 +6,7 @@
 #include "perf/perf_monitor.h"
 #include "platform/cpu_time.h"
 #include "video/video_log.h"
+#include "zelaudiolib.h"
 
 namespace {
 
@@ -33,12 +34,21 @@ tQLEncoderImpl::~tQLEncoderImpl() {
 }
 
 bool tQLEncoderImpl::SetFrameSource(tiFrameSource* source) {
-    tiFrameSource* const before = source_.exchange(source);
-    if (before == source) return true;
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::SetFrameSource(%d)",
                   source != nullptr);
-    if (before) before->RemoveListener(this);
-    return !source || source->AddListener(this);
+    tiFrameSource* const before = source_.exchange(source);
+    if (before == source) return true;
+    if (before) {
+        before->RemoveListener(this);
+        LogPrintfSafe(log_.get(), kLogFull,
+                      "Encoder: tQLEncoderImpl::SetFrameSource: unregister in previous source");
+    }
+    if (!source) return true;
+    const bool added = source->AddListener(this);
+    LogPrintfSafe(log_.get(), added ? kLogFull : kLogErrors,
+                  "Encoder: tQLEncoderImpl::SetFrameSource: %sregister in new source",
+                  added ? "" : "can't ");
+    return added;
 }
 
 void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
@@ -48,7 +58,17 @@ void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
         if (!pacing_.Accept(frame.timeMs)) return;
     }
     const tSourceFrame taken{CutToShape(frame.picture), frame.timeMs};
-    if (pictures_.Put(taken, MicrosecondsToNtp(clock_.WallMicros()))) frameEvent_.Set();
+    const auto placed = pictures_.Put(taken, MicrosecondsToNtp(clock_.WallMicros()));
+    if (placed == tPictureExchange::Placed::Refused) {
+        LogPrintfSafe(log_.get(), kLogErrors,
+                      "Encoder: tQLEncoderImpl::OnFrameReady: No free buffers");
+        return;
+    }
+    if (placed == tPictureExchange::Placed::Replaces) {
+        LogPrintfSafe(log_.get(), kLogFull,
+                      "Encoder: tQLEncoderImpl::OnFrameReady: Get buffer from ready frames!");
+    }
+    frameEvent_.Set();
 }
 
 // The camera may have the shape that another channel or the client wanted, and the codec squeezes
@@ -120,8 +140,9 @@ bool tQLEncoderImpl::PushPacket(RTP_Packet* packet) {
     packet->wallClock = wallClock_;
     const bool taken = outgoing_.PushMediaPacket(*packet);
     if (!taken) {
-        LogPrintfSafe(log_.get(), kLogErrors, "Encoder: push media packet (SeqNum=%u) failed",
-                      sequence_);
+        LogPrintfSafe(log_.get(), kLogErrors,
+                      "Encoder: push media packet (SeqNum=%u) failed, err = %X", sequence_,
+                      ZEL_FAILED);
     } else if (sequence_ == 1) {
         LogPrintfSafe(log_.get(), kLogFull,
                       "Encoder: first media packet (SeqNum=%u) push in outgoing queue (time=%lu)",
@@ -135,7 +156,11 @@ void tQLEncoderImpl::Protect(const RTP_Packet& packet) {
     tPacketSinkFor sender([this](RTP_Packet& parity) {
         parity.codecType = TAV_FEC;
         parity.mediaTimestamp = parity.rtpTimestamp = mediaTime_;
-        return outgoing_.PushMediaPacket(parity);
+        if (outgoing_.PushMediaPacket(parity)) return true;
+        LogPrintfSafe(log_.get(), kLogErrors,
+                      "Encoder: push FEC packet (SeqNum=%u) failed, err = %X", sequence_,
+                      ZEL_FAILED);
+        return false;
     });
     fec_->Encode(packet, &sender);
 }
@@ -164,9 +189,9 @@ void tQLEncoderImpl::Reset() {
 
 void tQLEncoderImpl::RequestIntra(bool force) {
     if (!force && clock_.TickMs() - lastKeyTick_ < intraSpacingMs_) return;
+    if (keyWanted_.exchange(true)) return;
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra needed (%u), last intra=%lu", !force,
                   static_cast<unsigned long>(lastKeyTick_));
-    keyWanted_ = true;
 }
 
 void tQLEncoderImpl::OweIntra() {

@@ -65,6 +65,10 @@ void tQLEncoderImpl::ApplyPosted() {
 
 bool tQLEncoderImpl::Apply(const tQLEncoderParams& params) {
     bool done = !params.codecType || SetCodecType(*params.codecType);
+    if (!done) {
+        LogPrintfSafe(log_.get(), kLogErrors,
+                      "Encoder: tQLEncoderImpl::SetParams: can't set codec type");
+    }
     pixelPercent_ = params.pixelPercent.value_or(pixelPercent_);
     done &= SetCodecParams(params.codec);
     if (params.pixelPercent) ApplyLimits();
@@ -78,6 +82,10 @@ bool tQLEncoderImpl::SetCodecType(uint32_t codecType) {
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::SetCodecType(%s(%X))",
                   GetCodecTypeName(codecType), codecType);
     KeepSettings();
+    if (codec_) {
+        LogPrintfSafe(log_.get(), kLogFull,
+                      "Encoder: tQLEncoderImpl::SetCodecType: previous codec is deleted");
+    }
     codec_.reset();
     codecType_ = 0;
     format_ = refused_ = {};
@@ -109,7 +117,7 @@ bool tQLEncoderImpl::SetCodecType(uint32_t codecType) {
     size_ = params.codedSize.value_or(Size{});
     speed_ = params.speed.value_or(Speed::Normal);
     ApplyLimits();
-    LogPrintfSafe(log_.get(), kLogFull,
+    LogPrintfSafe(log_.get(), kLogWarnings,
                   "Encoder: tQLEncoderImpl::SetCodecType: Codec type changed to %s(%X)",
                   GetCodecTypeName(codecType), codecType);
     return true;
@@ -142,7 +150,8 @@ bool tQLEncoderImpl::SetCodecParams(const tVideoCodecParams& params) {
     if (limited.speed) limited.speed = std::max(*params.speed, limits_.speed);
     if (!codec_ || !codec_->SetParams(limited)) {
         LogPrintfSafe(log_.get(), kLogErrors,
-                      "Encoder: tQLEncoderImpl::SetParams: can't set codec params");
+                      codec_ ? "Encoder: tQLEncoderImpl::SetParams: can't set codec params"
+                             : "Encoder: tQLEncoderImpl::SetParams: codec doesn't exist");
         return false;
     }
     if (limited.frameRate && limited.frameRate != frameRate_) {
@@ -170,7 +179,7 @@ bool tQLEncoderImpl::SetFecType(const tFecScheme& scheme) {
         fec_.reset();
     }
     fecScheme_ = wanted;
-    LogPrintfSafe(log_.get(), kLogFull, "Encoder: set FEC type (%u+%u%s)", wanted.dataCount,
+    LogPrintfSafe(log_.get(), kLogWarnings, "Encoder: set FEC type (%u+%u%s)", wanted.dataCount,
                   wanted.parityCount, wanted.interleave ? ",i" : "");
     return true;
 }
@@ -209,6 +218,12 @@ bool tQLEncoderImpl::UseFormat(const tImageFormat& format) {
     if (format_ != tImageFormat{}) {
         fresh = codecs_.CreateEncoder(codecType_, log_.get());
         codec_->GetParams(params);
+        if (!fresh) {
+            LogPrintfSafe(log_.get(), kLogErrors,
+                          "Encoder: tQLEncoderImpl::OnFrameSourceParamsChanged: codec recreation "
+                          "failed, codec type - %s(%X)",
+                          GetCodecTypeName(codecType_), codecType_);
+        }
     }
     params.sourceFormat = format;
     if (!(fresh ? fresh : codec_)->SetParams(params)) {
