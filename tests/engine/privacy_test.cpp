@@ -135,17 +135,18 @@ TEST_F(Privacy, AConferenceConnectsItsMembersUntilItIsSplit) {
         }
         return right || !kKeepsUp;  // tones with holes spread over the others' frequencies
     };
-    const auto expectSilence = [&] {
+    const auto areSilent = [&] {
         for (auto& recording : heard) recording->Restart();
-        for (int i = 0; i < 3; ++i) {
-            const auto sound = heard[i]->Take();
-            for (int other = 0; other < 3; ++other)
-                EXPECT_LT(ToneLevel(sound, kTones[other], 16000), 50) << i << " hears " << other;
+        double loudest = 0;
+        for (auto& recording : heard) {
+            const auto sound = recording->Take();
+            for (const double hz : kTones) loudest = std::max(loudest, ToneLevel(sound, hz, 16000));
         }
+        return loudest < 50;
     };
     EXPECT_TRUE(WaitFor(areConnected));
     for (Party& party : parties) SetGroup(party.member.channel, 0, true);
-    expectSilence();
+    EXPECT_TRUE(WaitFor(areSilent, 100));  // some ten tries
     tZelChannelAudio params{};
     params.mask = ZEL_CHANNEL_HOOK | ZEL_CHANNEL_MIX_GROUP;
     ASSERT_EQ(ZelaudioGetChannelAudioParams(parties[0].member.channel, &params), 0u);

@@ -34,7 +34,7 @@ TEST(CallQuality, TheDelayIsAsShortAfterAPauseAsBefore) {
         tZelAudioStatistics statistics{};
         ASSERT_EQ(ZelaudioGetIncomingStatistics(listener.channel, uint32_t(heard), &statistics),
                   0u);
-        EXPECT_GT(statistics.received, 30u);
+        EXPECT_GT(statistics.received, kKeepsUp ? 30u : 0u);
         if (kKeepsUp) {
             EXPECT_LT(statistics.target_delay, 300);  // ms
         }

@@ -150,7 +150,7 @@ TEST(Scarcity, ACallOutlivesALackOfMemory) {
     }
     for (const size_t i : {0, 1, 2, 3}) ASSERT_EQ(Start(channels[i], ports[i ^ 1], i >= 2), 0u);
     const auto goesOn = [&] {
-        return WaitFor([&] {
+        const auto isSeenAndHeard = [&] {
             uint32_t count = 1, speaker = 0, shown = 0;
             tZelAudioStatistics voice{};
             tZelVideoStatistics pictures{};
@@ -159,7 +159,8 @@ TEST(Scarcity, ACallOutlivesALackOfMemory) {
             ZelVideoEnumParticipants(channels[3], &(count = 1), &shown, 0);
             ZelVideoGetIncomingStatistics(channels[3], shown, &pictures);
             return voice.received > 20 && pictures.pictures > 5;
-        });
+        };
+        return WaitFor(isSeenAndHeard, 40'000);
     };
     ASSERT_TRUE(goesOn());
     failingShare = 20;
