@@ -17,6 +17,7 @@ constexpr uint32_t kLongestLeadMs = 250;
 constexpr uint32_t kLargestMinimumMs = 75;
 constexpr uint32_t kToleranceMs = 9;
 constexpr uint32_t kLongestPauseMs = 300;
+constexpr uint32_t kCatchUpMs = 100;
 
 Service Judge(int32_t code) {
     const bool failed =
@@ -129,6 +130,8 @@ int32_t tAudioDeviceWrapper::StartCaptureDevice(const tAudioDeviceParams& params
     capture_.rate = params.captureRate;
     capture_.intervalMs = bufferMs / 2;
     capture_.putBackDelay = 5;
+    capture_.lastServiceMs = clock_.TickMs();
+    capture_.stoodStillMs = capture_.lastServiceMs - kCatchUpMs;
     capture_.active = true;
     const tLockGuard renderGuard(renderLock_);
     render_.reference.Restart();
@@ -169,10 +172,12 @@ tAudioDeviceWrapper::PumpResult tAudioDeviceWrapper::Pump() {
 
     const uint32_t pause = now - capture_.lastServiceMs;
     if (capture_.active && pause > capture_.intervalMs) {
-        // Nobody wants to hear any more what was said while this thread stood still.
-        result.code = ProcessInput(pause > kLongestPauseMs && capture_.lastServiceMs != 0);
-        result.capture = Judge(result.code);
+        if (pause > kLongestPauseMs) capture_.stoodStillMs = now;
         capture_.lastServiceMs = now;
+        // Nobody wants to hear any more what was said while this thread stood still. A sound server
+        // hands it over bit by bit.
+        result.code = ProcessInput(now - capture_.stoodStillMs < kCatchUpMs);
+        result.capture = Judge(result.code);
     }
     return result;
 }

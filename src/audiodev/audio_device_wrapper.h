@@ -70,6 +70,7 @@ private:
         uint32_t intervalMs = 0;
         uint32_t readIndex = 0;
         uint32_t lastServiceMs = 0;
+        uint32_t stoodStillMs = 0;  // when this was last noticed
         uint32_t putBackDelay = 0;  // buffers between being read and being used again
         uint32_t processed = 0;     // no more than putBackDelay + 1
     };

@@ -9,9 +9,8 @@
 
 namespace {
 
-constexpr size_t kInputBlock = 960;     // 60 ms at 16 kHz
-constexpr uint32_t kClosedMicMs = 300;  // a device that only stumbled hands in what it missed
-constexpr uint32_t kLongestWaitMs = 300;
+constexpr size_t kInputBlock = 960;        // 60 ms at 16 kHz
+constexpr uint32_t kLongestPauseMs = 300;  // whoever only stumbled makes up for what he missed
 constexpr uint32_t kKeyCheckMs = 100;
 constexpr uint32_t kLossCheckMs = 1000;
 
@@ -96,6 +95,7 @@ uint32_t tChannelAudio::Start() {
     }
     input_->Clear();  // of the last that the microphone heard, in another call perhaps
     input_->SetLive(channel_.IsLive());
+    lastInputMs_ = Clock::System().TickMs();
     log_.Print(kLogFull, "AudioEngine successfully started");
     return ZEL_OK;
 }
@@ -107,7 +107,6 @@ void tChannelAudio::Stop() {
 
 void tChannelAudio::Reset() {
     decoder_->Start();
-    lastInputMs_.reset();
     loss_ = 0;
     hasInput_ = true;
     // Numbers go on: ciphers take a number that comes again for a packet played back.
@@ -170,43 +169,34 @@ void tChannelAudio::FollowLoss() {
     encoder_->ProtectAgainst(loss_, ars_.enable ? 3500 : 8000);
 }
 
+// The microphone's samples count the time. Where there are none for long, because it is closed or
+// this process stood still, the clock does, until there are some again.
 void tChannelAudio::PushInput(bool signalled) {
     std::array<int16_t, kInputBlock> samples;
     size_t count = signalled ? input_->Read(samples) : 0;
     const uint32_t now = Clock::System().TickMs();
-    const uint32_t pause = now - lastInputMs_.value_or(now);
-    if (!lastInputMs_) lastInputMs_ = now;
-    const bool closed = pause >= kClosedMicMs;
-    // After this process stood still, what was recorded meanwhile is only about to come.
-    const bool stoodStill = now - lastStepMs_ >= kClosedMicMs / 2;
-    lastStepMs_ = now;
-    if (stoodStill) lastStandMs_ = now;
-    // It comes in several parts.
-    const bool catchesUp = now - lastStandMs_ < kClosedMicMs;
-    if (count == 0 && hasInput_ && (!closed || stoodStill)) return;
+    const uint32_t pause = now - lastInputMs_;
+    const bool isLong = pause >= kLongestPauseMs;
+    if (count == 0 && hasInput_ && !isLong) return;
     lastInputMs_ = now;
-    if (closed || catchesUp) {
-        // It waited for us. On a machine that can't keep up there is always more.
-        constexpr int kMostWaiting = 50;
-        for (int i = 0; i < kMostWaiting; ++i) {
-            const size_t newer = input_->Read(samples);
-            if (newer == 0) break;
-            count = newer;
-        }
+    if (hasInput_ && !isLong) return Encode(std::span(samples).first(count), !channel_.IsLive());
+
+    // What else waits is newer. On a machine that can't keep up there is always more.
+    constexpr int kMostWaiting = 50;
+    for (int i = 0; i < kMostWaiting; ++i) {
+        const size_t newer = input_->Read(samples);
+        if (newer == 0) break;
+        count = newer;
     }
-    hasInput_ = count > 0;
-    size_t first = 0;
-    if (catchesUp && !closed && hasInput_) {
-        const size_t due = size_t{GetSampleRateHz(inputRate_)} / 1000 * pause;
-        first = count - std::min(count, due);
-        encoder_->SkipSamples(due - (count - first));
-    }
-    // If time stood still in a pause, the other end would take it for a delay of the network.
-    if (closed)
-        encoder_->SkipSamples(size_t{GetSampleRateHz(inputRate_)} / 1000 * pause);
-    else if (!hasInput_)
-        EncodeSilence(pause);
-    if (hasInput_) Encode(std::span(samples).first(count).subspan(first), !channel_.IsLive());
+    const size_t due = CountSamples(pause);
+    const std::span<const int16_t> newest =
+        std::span(samples).first(count).last(std::min(count, due));
+    if (isLong)
+        encoder_->SkipSamples(due - newest.size());
+    else
+        EncodeSilence(due - newest.size());
+    hasInput_ = !newest.empty();
+    if (hasInput_) Encode(newest, !channel_.IsLive());
 }
 
 // Muted, the encoder still sends keys.
@@ -215,15 +205,29 @@ void tChannelAudio::Encode(std::span<const int16_t> samples, bool mute) {
     encoder_->PushSamples(samples);
 }
 
-void tChannelAudio::EncodeSilence(uint32_t ms) {
-    constexpr uint64_t kUnits = 10'000;
+void tChannelAudio::EncodeSilence(size_t count) {
     constexpr std::array<int16_t, kInputBlock> kSilence{};
-    restOfSilence_ += uint64_t{GetSampleRateX10(inputRate_)} * ms;
-    while (restOfSilence_ >= kUnits) {
-        const size_t count = std::min<uint64_t>(restOfSilence_ / kUnits, kSilence.size());
-        restOfSilence_ -= count * kUnits;
-        Encode(std::span(kSilence).first(count), true);
+    while (count > 0) {
+        const size_t part = std::min(count, kSilence.size());
+        Encode(std::span(kSilence).first(part), true);
+        count -= part;
     }
+}
+
+size_t tChannelAudio::CountSamples(uint32_t ms) {
+    constexpr uint64_t kUnits = 10'000;
+    restOfSample_ += uint64_t{GetSampleRateX10(inputRate_)} * ms;
+    const uint64_t count = restOfSample_ / kUnits;
+    restOfSample_ %= kUnits;
+    return count;
+}
+
+// What was said before a process stood still. Keys and reports still count.
+bool tChannelAudio::IsOutdated(const RTP_Packet& packet) const {
+    const CodecKind kind = GetCodecKind(packet.codecType);
+    const bool isSpeech = kind == CodecKind::Audio || kind == CodecKind::Fec;
+    return isSpeech && packet.codecType != CT_DTMF &&
+           Clock::System().TickMs() - packet.arrivalTime > kLongestPauseMs;
 }
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
@@ -232,10 +236,7 @@ void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
     // A key's packets all carry the time when it went down: as arrivals they would look late, and
     // the voice would be held back for as long as keys last.
     if (packet.codecType != CT_DTMF) receiveStatistics_.Update(packet, 0);
-    // Nobody wants to hear any more what was said while this process stood still.
-    const uint32_t waited = Clock::System().TickMs() - packet.arrivalTime;
-    if (packet.codecType != CT_DTMF && waited > kLongestWaitMs) return;
-    decoder_->PushPacket(packet);
+    if (!IsOutdated(packet)) decoder_->PushPacket(packet);
 }
 
 void tChannelAudio::AddParticipant(uint32_t id) {

@@ -55,6 +55,7 @@ public:
     uint32_t SetHold(bool hold) override;
     Event& GetEncodeEvent() override { return input_->GetReadEvent(); }
     void EncodeStep(bool signalled) override;
+    bool IsOutdated(const RTP_Packet& packet) const override;
     void AddParticipant(uint32_t id) override;
     void RemoveParticipant(uint32_t id) override;
     void PushReceivedPacket(const RTP_Packet& packet) override;
@@ -84,7 +85,8 @@ private:
     void FollowLoss();
     void PushInput(bool signalled);  // from the mixer into the encoder
     void Encode(std::span<const int16_t> samples, bool mute);
-    void EncodeSilence(uint32_t ms);
+    void EncodeSilence(size_t count);
+    size_t CountSamples(uint32_t ms);  // what is left of one counts the next time
 
     // A codec of another sample rate takes the mixer input with it.
     bool SetEncoderParams(const tAudioEncoderParams& params);
@@ -120,12 +122,10 @@ private:
     uint32_t lastCodecType_ = CT_USER - 1;
 
     // Of the encode thread.
-    std::optional<uint32_t> lastInputMs_;
-    uint32_t lastStepMs_ = 0;
-    uint32_t lastStandMs_ = 0;
+    uint32_t lastInputMs_ = 0;
     bool hasInput_ = true;  // else the clock stands in for the microphone
     bool muted_ = false;
-    uint64_t restOfSilence_ = 0;  // in 1/10000 samples
+    uint64_t restOfSample_ = 0;  // in 1/10000
     uint32_t lastKeyCheck_ = 0;
     uint32_t lastLossCheck_ = 0;
     uint32_t loss_ = 0;  // percent of what is sent

@@ -42,6 +42,8 @@ public:
     // sound's also at least every 20 ms.
     virtual Event& GetEncodeEvent() = 0;
     virtual void EncodeStep(bool signalled) = 0;
+    // On the send thread without locks: nobody wants to have the packet any more.
+    virtual bool IsOutdated(const RTP_Packet&) const { return false; }
 
     virtual void AddParticipant(uint32_t id) = 0;                   // session
     virtual void RemoveParticipant(uint32_t id) = 0;                // session

@@ -60,6 +60,7 @@ void tMediaChannel::SendThreadProc(Event& stop) {
 
 int32_t tMediaChannel::SendQueuedPacket() {
     tPacketSinkFor sink([this](RTP_Packet& packet) {
+        if (part_.IsOutdated(packet)) return false;
         packet.streamKey = handle_;
         session_.PrepareBeforeFEC(packet);
         {

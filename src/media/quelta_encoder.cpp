@@ -110,6 +110,7 @@ void tQueltaEncoder::SkipSamples(size_t count) {
 void tQueltaEncoder::HandleFrame(std::span<int16_t> samples, uint32_t duration) {
     timestamp_ = nextTimestamp_;
     nextTimestamp_ += duration;
+    framedMs_ = clock_.TickMs();
     if (stampWallClock_)
         wallClock_ = MicrosecondsToNtp(clock_.WallMicros() - uint64_t{duration} * kMicrosPerTick);
 
@@ -161,6 +162,7 @@ void tQueltaEncoder::SendVoice(std::span<uint8_t> payload, uint8_t marking) {
     packet.payload = payload.data();
     packet.payloadSize = static_cast<uint32_t>(payload.size());
     packet.mediaTimestamp = packet.rtpTimestamp = timestamp_;
+    packet.arrivalTime = framedMs_;
     packet.marker = markerPending_;
     markerPending_ = false;
     if (activityMarking_) {
@@ -186,6 +188,7 @@ void tQueltaEncoder::Send(RTP_Packet& packet) {
 bool tQueltaEncoder::PushMediaPacket(RTP_Packet& packet) {
     if (packet.isFec) packet.codecType = TAV_FEC;
     packet.mediaTimestamp = packet.rtpTimestamp = timestamp_;
+    packet.arrivalTime = framedMs_;
     return outgoing_ && outgoing_->PushMediaPacket(packet);
 }
 

@@ -156,6 +156,7 @@ private:
     uint16_t sequence_ = 0;
     std::atomic<uint64_t> timestamp_{0};
     uint64_t nextTimestamp_ = 0;
+    uint32_t framedMs_ = 0;
     std::atomic<uint64_t> wallClock_{0};
 
     tRateConverter to8k_;

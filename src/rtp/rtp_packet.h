@@ -41,7 +41,7 @@ struct RTP_Packet {
     uint32_t recovered = 0;  // 1: rebuilt from parity packets
     uint8_t hasWallClock = 0;
     uint64_t wallClock = 0;    // NTP time of the timestamp
-    uint32_t arrivalTime = 0;  // ms
+    uint32_t arrivalTime = 0;  // ms; of own speech: when it was recorded
     uint32_t participantKey = 0;
     uint32_t streamKey = 0;
 

@@ -159,6 +159,8 @@ TEST_F(Wrapper, DropsWhatWasSaidWhileItStoodStill) {
     engine.heard = 0;
     clock.Advance(900);
     Run(wrapper, 100);
+    EXPECT_EQ(engine.heard, 0) << "a sound server may need that long to hand it over";
+    Run(wrapper, 100);
     EXPECT_NEAR(engine.heard, 10, 1);
 }
 

@@ -35,9 +35,14 @@ std::vector<int16_t> ChangingHum() {
     start.transport.to.udp.remote_host = "127.0.0.1";
     start.transport.to.udp.remote_port = port;
     start.transport.to.udp.local_port = 1;
-    const bool works = ZelInit() == 0 && ZelaudioCreateChannel(&channel) == 0 &&
-                       ZelaudioAllocUDPReceiver(channel, "127.0.0.1", 0, 0, 0) == 0 &&
-                       ZelaudioStartChannel(channel, &start) == 0;
+    tSolvaneSettings plain{};
+    bool works = ZelInit() == 0 && ZelaudioGetSolvaneParams(&plain) == 0;
+    // Both ends say the same, which would be taken for an echo.
+    plain.echo_cancellation = plain.noise_suppression = 0;
+    works = works && ZelaudioSetSolvaneParams(&plain) == 0 &&
+            ZelaudioCreateChannel(&channel) == 0 &&
+            ZelaudioAllocUDPReceiver(channel, "127.0.0.1", 0, 0, 0) == 0 &&
+            ZelaudioStartChannel(channel, &start) == 0;
     for (; works; Sleep(1000)) {
     }
     _exit(1);
@@ -107,13 +112,9 @@ std::array<double, 2> MeasureDelays() {
 
 }  // namespace
 
-// A busy machine may hold up either end once more: one good call of three will do.
 TEST(StandingStill, LeavesNoDelayBehindAtEitherEnd) {
     if (!kKeepsUp) GTEST_SKIP() << "too slow";
-    std::array<double, 2> delays{};
-    for (int i = 0; i < 3; ++i) {
-        delays = MeasureDelays();
-        if (std::abs(delays[0]) < 0.4 && std::abs(delays[1]) < 0.4) return;
-    }
-    ADD_FAILURE() << "by the end that stood still " << delays[0] << " s, of it " << delays[1];
+    const auto [byIt, ofIt] = MeasureDelays();
+    EXPECT_NEAR(byIt, 0, 0.4) << "what the end that stood still hears";
+    EXPECT_NEAR(ofIt, 0, 0.4) << "what is heard of it";
 }
