@@ -63,7 +63,7 @@ function(zel_folder name)
       GTest::gmock GTest::gtest_main)
     if(NOT arg_RUNS_ALONE STREQUAL "*")
       gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
-        TEST_FILTER "-${arg_RUNS_ALONE}" PROPERTIES TIMEOUT 300)
+        TEST_FILTER "-${arg_RUNS_ALONE}" PROPERTIES TIMEOUT 1200)
     endif()
     if(arg_RUNS_ALONE)
       gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST

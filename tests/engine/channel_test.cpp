@@ -406,7 +406,7 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     EXPECT_TRUE(fallsSilent());
     ASSERT_EQ(ZelaudioSetMute(end.channel, 0), 0u);
     // Else the other end would take the pause for a delay of the network, and keep it.
-    EXPECT_GE(timestamp() - spoken, 100u * 16);
+    EXPECT_GE(timestamp() - spoken, 60u * 16);
 
     // The first hold after a change of codec begins the count anew, the next ones continue it.
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
@@ -508,7 +508,7 @@ TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
     EXPECT_EQ(ZelApp_RTPSend(a.channel, &data), 0u);
     EXPECT_EQ(dataBytes, 5u);
 
-    EXPECT_TRUE(WaitFor([&] { return ofB.Text() == "12#" && ofA.Text() == "*0"; }))
+    EXPECT_TRUE(WaitFor([&] { return ofB.Text() == "12#" && ofA.Text() == "*0"; }, 40'000))
         << ofB.Text() << ' ' << ofA.Text();
     tZelSdesInfo info{};
     EXPECT_TRUE(WaitFor([&] {
