@@ -39,6 +39,7 @@ void PushAndTake(benchmark::State& state) {
         const uint64_t place = number ^ (group - 1);
         packet.sequence = static_cast<uint16_t>(place);
         packet.mediaTimestamp = place * kDelayMs * 90 / queued;
+        packet.arrivalTime = clock.TickMs();
         waiting += buffer.PushMedia(CopyToPool(pool, packet));
         ++number;
         for (; ms < number * kDelayMs / queued; ++ms) clock.Advance(1);

@@ -26,6 +26,7 @@ public:
         encoder_.EncodeStep();
         for (auto& [packet, payload] : sent_) {
             packet.payload = payload.data();
+            packet.arrivalTime = clock_.TickMs();
             if (!isBad || !Spoil(packet)) decoder_.PushMediaPacket(packet);
         }
         sent_.clear();

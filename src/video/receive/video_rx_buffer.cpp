@@ -89,10 +89,13 @@ bool tVideoRxBuffer::IsOfOldStream(const RTP_Packet& packet, uint32_t now) {
 bool tVideoRxBuffer::PushMedia(tPooledPacket packet) {
     const uint32_t now = clock_.TickMs();
     if (IsOfOldStream(*packet, now)) return false;
-    packet->arrivalTime = now;
+    // While this process stood still, packets waited in the socket: the line isn't slower for that.
+    // Before playing begins, CatchUp finds the pace.
+    if (!playing_ || packet->recovered) packet->arrivalTime = now;
     packet->retransmitted = 0;
     packet->nackTime = 0;
-    return Place(std::move(packet), now);
+    const uint32_t arrival = packet->arrivalTime;
+    return Place(std::move(packet), arrival);
 }
 
 bool tVideoRxBuffer::Place(tPooledPacket packet, uint32_t now) {

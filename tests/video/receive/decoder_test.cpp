@@ -115,6 +115,7 @@ TEST(VideoDecoder, PlaysOnOrAsksForAKeyPicture) {
             RTP_Packet packet = sent.packet;
             packet.codecType = CT_VIDEO_H264;
             packet.source = 7;
+            packet.arrivalTime = clock.TickMs();
             packet.mediaTimestamp = packet.rtpTimestamp;
             packet.sequence = sequence++;
             if (habit == Habit::ForgetsAMarker && sent.picture == 5) packet.marker = 0;
@@ -162,6 +163,7 @@ TEST(VideoDecoder, PlaysThroughAChannel) {
         }
         sent.packet.codecType = CT_VIDEO_H264;
         sent.packet.source = 7;
+        sent.packet.arrivalTime = clock.TickMs();
         sent.packet.mediaTimestamp = sent.packet.rtpTimestamp;
         EXPECT_TRUE(decoder.PushMediaPacket(sent.packet));
     }

@@ -25,6 +25,7 @@ struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
         packet.codecType = codec;
         packet.payloadType = 100;
         packet.source = peer;
+        packet.arrivalTime = clock.TickMs();
         packet.streamKey = 5;
         packet.participantKey = 6;
         packet.sequence = uint16_t(picture);
@@ -213,6 +214,7 @@ TEST(VideoParticipant, ThreadsMeetWithoutHarm) {
             packet.sequence += packet.sequence % 7 ? 1 : 2;
             packet.mediaTimestamp += 20;
             packet.source = 1 + packet.sequence % 2;
+            packet.arrivalTime = Clock::System().TickMs();
             const tLockGuard guard(session.lock);
             decoder.PushMediaPacket(packet);
         }

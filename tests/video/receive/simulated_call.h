@@ -132,6 +132,7 @@ private:
         std::vector<uint8_t> payload(packet.payload, packet.payload + packet.payloadSize);
         Transmit([this, packet = RTP_Packet(packet), payload]() mutable {
             packet.payload = payload.data();
+            packet.arrivalTime = clock_.TickMs();
             decoder_.PushMediaPacket(packet);
         });
     }

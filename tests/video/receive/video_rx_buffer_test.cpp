@@ -17,10 +17,11 @@ struct Buffer {
 
     // Packets are 20 ms apart in media time.
     bool Push(uint16_t sequence) { return Push(sequence, sequence * 1800u); }
-    bool Push(uint16_t sequence, uint32_t timestamp) {
+    bool Push(uint16_t sequence, uint32_t timestamp, uint32_t waitedMs = 0) {
         RTP_Packet packet;
         packet.sequence = sequence;
         packet.mediaTimestamp = timestamp;
+        packet.arrivalTime = clock.TickMs() - waitedMs;
         return buffer.PushMedia(CopyToPool(pool, packet));
     }
     bool PushParity(uint16_t sequence, uint16_t base, uint32_t size = 0) {
@@ -89,6 +90,20 @@ TEST(VideoRxBuffer, CatchesUpWithWhatCameBeforeTheStart) {
         b.Push(sequence);
         EXPECT_THAT(b.Run(60), ElementsAre(sequence));
     }
+}
+
+TEST(VideoRxBuffer, DoesntTakeItsOwnStandstillForASlowLine) {
+    Buffer b;
+    uint16_t sequence = 1;
+    for (; sequence < 50; ++sequence) {
+        b.Push(sequence);
+        b.Run(20);
+    }
+    b.clock.Advance(1000);
+    for (uint32_t waited = 1000; waited > 0; waited -= 20, ++sequence)
+        b.Push(sequence, sequence * 1800u, waited);
+    b.Push(sequence);
+    EXPECT_EQ(b.Run(41).back(), sequence);
 }
 
 TEST(VideoRxBuffer, AsksForLostPacketsUntilTheyCome) {
