@@ -13,6 +13,7 @@ constexpr pa_usec_t kLongestCycle = 100'000;
 constexpr pa_usec_t kShortestQuestionInterval = 10'000;
 constexpr pa_usec_t kLongestQuestionInterval = 1'000'000;
 constexpr uint32_t kReportedLatencyMs = 25;
+constexpr pa_usec_t kServersReserve = 10'000;
 
 }  // namespace
 
@@ -153,7 +154,7 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
     pa_stream_set_write_callback(
         stream_,
         [](pa_stream*, size_t bytes, void* self) {
-            static_cast<PulseRenderStream*>(self)->Fill(bytes);
+            static_cast<PulseRenderStream*>(self)->OnRequest(bytes);
         },
         this);
     const uint32_t tenMs = rate / 100 * 2;
@@ -171,6 +172,7 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
 PulseRenderStream::~PulseRenderStream() {
     const PulseLock lock(owner_.loop_);
     std::erase(owner_.playing_, this);
+    if (deadline_) pa_threaded_mainloop_get_api(owner_.loop_)->time_free(deadline_);
     Close();
 }
 
@@ -187,9 +189,30 @@ void PulseRenderStream::ReturnBlocks() {
     queued_ = QueuedBefore(written_);
 }
 
-// PulseAudio gets all that it asks for: it would ask for the rest again at once.
+void PulseRenderStream::OnRequest(size_t bytes) {
+    OnExchange();
+    const pa_usec_t patience = Patience();
+    if (!patience) return Fill(bytes);
+    Write(std::min<size_t>(Needed(bytes), (queued_ - QueuedBefore(written_)) * 2));
+    const pa_usec_t deadline = pa_rtclock_now() + patience;
+    if (deadline_) return pa_context_rttime_restart(owner_.context_, deadline_, deadline);
+    deadline_ = pa_context_rttime_new(
+        owner_.context_, deadline,
+        [](pa_mainloop_api*, pa_time_event*, const timeval*, void* context) {
+            auto* const self = static_cast<PulseRenderStream*>(context);
+            if (!self->IsGone()) self->Fill(pa_stream_writable_size(self->stream_));
+        },
+        this);
+}
+
 void PulseRenderStream::Fill(size_t bytes) {
-    bytes -= std::min<size_t>(bytes, NeedlessSamples() * 2);
+    Write(Needed(bytes));
+    // It falls slowly: a late answer of ours makes it look shorter.
+    const uint64_t played = std::min(DevicePosition(), written_);
+    if (played > 0) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - played);
+}
+
+void PulseRenderStream::Write(size_t bytes) {
     while (bytes >= 2) {
         void* out = nullptr;
         size_t size = bytes;
@@ -199,10 +222,6 @@ void PulseRenderStream::Fill(size_t bytes) {
         if (pa_stream_write(stream_, out, size, nullptr, 0, PA_SEEK_RELATIVE) < 0) return;
         bytes -= size;
     }
-    OnExchange();
-    // It falls slowly: a late answer of ours makes it look shorter.
-    const uint64_t played = std::min(DevicePosition(), written_);
-    if (played > 0) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - played);
 }
 
 int64_t PulseRenderStream::PositionBehind(int64_t buffered, const pa_timing_info& timing) const {
@@ -262,14 +281,22 @@ uint64_t PulseRenderStream::CycleSamples() const {
     return (buffer->tlength - 2 * buffer->minreq) / 2;
 }
 
-// PipeWire keeps 20 ms more than a cycle, for answers that come late. With long cycles there is
-// time enough anyway.
-uint64_t PulseRenderStream::NeedlessSamples() const {
-    return CycleSamples() >= rate_ / 100 ? rate_ / 1000 * 15 : 0;
+// PipeWire keeps 20 ms more than a cycle. With long cycles 2 ms will do: it takes them on time.
+// PulseAudio gets all that it asks for, as it would ask for the rest again at once.
+size_t PulseRenderStream::Needed(size_t bytes) const {
+    const size_t spare = CycleSamples() >= rate_ / 100 ? rate_ / 1000 * 18 * 2 : 0;
+    return bytes - std::min(bytes, spare);
+}
+
+// PipeWire asks for a whole cycle as soon as it has taken one. What comes shortly before it takes
+// the next one is early enough.
+pa_usec_t PulseRenderStream::Patience() const {
+    const pa_usec_t cycle = CycleSamples() * 1'000'000 / rate_;
+    return cycle - std::min(cycle, kServersReserve);
 }
 
 // What the server holds beyond the usual is left out, so that there is always enough left for its
-// next request.
+// next request; where it holds less, less is queued.
 uint64_t PulseRenderStream::Reached() {
     const uint64_t played = std::min(DevicePosition(), written_);
     if (!played) return reported_;  // not known yet, or again
@@ -278,8 +305,8 @@ uint64_t PulseRenderStream::Reached() {
     while (blocks_.First() && blocks_.First()->end <= heard_) blocks_.FinishFirst();
     ForgetSilenceBefore(heard);
     const uint64_t usual = rate_ / 1000 * kReportedLatencyMs;
-    const uint64_t excess = reserve_ > usual ? reserve_ - usual : 0;
-    return QueuedBefore(std::min(played + excess, written_));
+    const uint64_t reached = played + (reserve_ ? reserve_ : usual);
+    return QueuedBefore(std::clamp(reached - std::min(usual, reached), heard, written_));
 }
 
 // Not the sink's latency now: it swings with the server's own buffers, and the position never goes
