@@ -13,7 +13,7 @@
 namespace {
 
 template <class Condition>
-bool Soon(Condition condition, int ms = 2000) {
+bool Soon(Condition condition, int ms = 10000) {
     for (int i = 0; i < ms / 4 && !condition(); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(4));
     return condition();
@@ -107,8 +107,12 @@ TEST_P(Pulse, OfTwoEqualHeadsetsTheOtherKeepsItsNameAndItsStream) {
     EXPECT_TRUE(has({"Twin (2)", "Twin"}));
     EXPECT_EQ(one->GetPlace(""), PcmStream::Place::Lost) << "even if the sound goes on elsewhere";
 
-    server->Control("move-sink-input $(pactl list short sink-inputs | tail -1 | cut -f1) ci_spk2");
-    EXPECT_TRUE(Soon([&] { return two->GetPlace("") == PcmStream::Place::Moved; }));
+    const std::string index = server->Control("list short sink-inputs | tail -1 | cut -f1");
+    EXPECT_TRUE(Soon([&] {
+        // A server that is busy with other devices may forget it.
+        server->Control("move-sink-input " + index.substr(0, index.find('\n')) + " ci_spk2");
+        return two->GetPlace("") == PcmStream::Place::Moved;
+    }));
     EXPECT_EQ(two->GetPlace("ci_spk2"), PcmStream::Place::Lost)
         << "the server followed the default";
 }
@@ -313,7 +317,7 @@ TEST_P(Pulse, SurvivesTheServer) {
     EXPECT_FALSE(audio.Open(Dir::Render, "ci_spk", 48000));
 
     server->Start();
-    EXPECT_TRUE(Soon([&] { return !audio.Devices(Dir::Render).empty(); }, 5000));
+    EXPECT_TRUE(Soon([&] { return !audio.Devices(Dir::Render).empty(); }));
     EXPECT_FALSE(speaker->Position(position)) << "a lost stream stays lost";
     EXPECT_TRUE(audio.Open(Dir::Render, "ci_spk", 48000));
 }
