@@ -1,4 +1,4 @@
-// Our encoder, as calls use it, beside x264 with its superfast preset: text that scrolls, a camera
+// Our encoder, as calls use it, beside x264 with its superfast preset: a page that scrolls, a camera
 // that pans, a film that goes on after a pause. 640x480 at 30 pictures a second and 800 kbit/s.
 #include <benchmark/benchmark.h>
 
@@ -147,7 +147,7 @@ private:
 };
 
 void Scroll(tTestPicture& picture, int number) {
-    DrawText(picture, 6 * number);
+    DrawText(picture, 6 * std::max(0, number - kStart));
 }
 
 // Ground with large and small spots, none like another.

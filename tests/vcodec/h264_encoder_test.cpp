@@ -158,18 +158,18 @@ TEST(H264Encoder, ScrolledTextStaysReadable) {
         const auto ctx = h264e_create(params, kVectorKernels);
         tTestPicture picture(352, 288);
         double waiting = 0, longest = 0, least = 99;
-        for (int i = 0; i < 125; ++i) {
-            DrawText(picture, 1000 + std::clamp(i - 25, 0, 75) / pictures * rows);
+        for (int i = 0; i < 150; ++i) {
+            DrawText(picture, 1000 + std::clamp(i - 50, 0, 75) / pictures * rows);
             ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
             waiting = std::max(0.0, waiting + double(PictureBits(*ctx)) - 300000 / 25);
-            if (i < 25) continue;
+            if (i < 50) continue;
             longest = std::max(longest, waiting / 300000);
             least = std::min(least, LumaPsnr(*ctx, picture));
-            if (i == 112) {
+            if (i == 137) {
                 EXPECT_GT(LumaPsnr(*ctx, picture), 45) << "half a second after it";
             }
         }
-        EXPECT_GT(least, 32) << rows;
+        EXPECT_GT(least, 40) << rows;
         EXPECT_LT(longest, 0.5) << rows;
     }
 }

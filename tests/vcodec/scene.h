@@ -84,24 +84,28 @@ inline void DrawScene(tTestPicture& picture, int scene, double time) {
     }
 }
 
-// A page of text, black on white, that has scrolled up by so many rows.
+// A page of text, black on white with softened edges, that has scrolled up by so many rows. Its
+// letters are made of bars, as on a pocket calculator.
 inline void DrawText(tTestPicture& picture, int scrolled) {
-    constexpr int kLine = 14, kLetter = 7, kSize = 5, kMargin = 8;
+    constexpr int kLine = 14, kLetter = 7, kMargin = 8;
+    constexpr uint8_t kPaper = 235, kInk = 24, kEdge = 150;
     std::fill(picture.samples.begin(), picture.samples.end(), uint8_t(128));
-    std::fill_n(picture.Plane(0), picture.width * picture.height, uint8_t(235));
+    std::fill_n(picture.Plane(0), picture.width * picture.height, kPaper);
     for (int y = 0; y < picture.height; ++y) {
         const int line = (y + scrolled) / kLine, row = (y + scrolled) % kLine;
+        if (row >= 9) continue;
         std::minstd_rand random(uint32_t(7919 * line + 1));
         random.discard(5);
         const int end = int(picture.width / 2 + random() % uint32_t(picture.width / 2));
         for (int x = kMargin; x + kLetter < end; x += kLetter) {
-            const uint32_t letter = uint32_t(random() >> 8) % 32;
-            if (letter < 5 || row >= 9) continue;  // between words and lines
-            std::minstd_rand shape(letter * 131 + uint32_t(row) / 2 + 17);
-            shape.discard(3);
-            const uint32_t strokes = uint32_t(shape() >> 9);
-            for (int i = 0; i < kSize; ++i) {
-                if (strokes >> i & 1) picture.Plane(0)[y * picture.width + x + i] = 16;
+            const uint32_t bars = uint32_t(random() >> 8) % 128;
+            if (bars < 20) continue;  // between words
+            uint8_t* out = picture.Plane(0) + y * picture.width + x;
+            if (row % 4 == 0 && bars >> row / 4 & 1) std::fill_n(out, 5, kInk);
+            for (const int side : {0, 1}) {
+                if (!(bars >> (3 + 2 * side + row / 5) & 1)) continue;
+                out[4 * side] = kInk;
+                out[side ? 3 : 1] = std::min(out[side ? 3 : 1], kEdge);
             }
         }
     }

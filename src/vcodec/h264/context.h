@@ -25,6 +25,7 @@ constexpr size_t kSliceHeaderBytes = 64;
 struct h264e_ref_slot {
     h264e_picture picture;
     bool valid = false;
+    int qp = 0;
 };
 
 // One open encoder. All its memory is taken when it is created. One thread uses it; coding a

@@ -176,6 +176,15 @@ void CheckScene(h264e_context& ctx, const h264e_picture* last) {
     h264e_ratecontrol_start_frame(ctx.params, ctx.rc, ctx.slice.is_idr);
 }
 
+// Nothing builds on a picture that isn't stored: whatever it made finer, the next one would have to
+// pay for again.
+void SaveOnUnstoredPicture(h264e_context& ctx, int reference) {
+    constexpr int kCoarser = 2;
+    if (ctx.IsTwoPass()) return;
+    const int qp = std::max(ctx.rc.qp, ctx.ref_slots[size_t(reference)].qp + kCoarser);
+    ctx.rc.qp = std::min(qp, ctx.rc.max_qp);
+}
+
 void CodeMacroblocks(h264e_context& ctx, const h264e_frame& frame) {
     if (ctx.IsTwoPass()) {
         h264e_motion_estimation(ctx, frame);
@@ -210,7 +219,7 @@ bool IsTooLarge(h264e_context& ctx) {
     for (int group = 0; group < ctx.pps.num_slice_groups; ++group) {
         bits += ctx.mbctx[size_t(group)].bs.BitsWritten();
     }
-    return h264e_ratecontrol_coarsen(ctx.rc, bits);
+    return h264e_ratecontrol_coarsen(ctx.rc, bits, ctx.slice.is_idr);
 }
 
 void SettleRate(h264e_context& ctx, int64_t timestamp_us) {
@@ -240,6 +249,7 @@ void StorePicture(h264e_context& ctx, int store) {
         h264e_ref_slot& slot = ctx.ref_slots[size_t(store)];
         std::swap(ctx.recon, slot.picture);
         slot.valid = true;
+        slot.qp = ctx.rc.qp;
     }
     if (ctx.slice.is_idr) ctx.idr_pic_id = (ctx.idr_pic_id + 1) % 65536;
     ctx.needs_idr = false;
@@ -299,8 +309,10 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
     KeepReferences(ctx, store);
     if (ctx.params.mb_qp_offset_cb) AskForQpOffsets(ctx);
     CheckScene(ctx, last);
+    if (store < 0) SaveOnUnstoredPicture(ctx, reference_index);
     CodePicture(ctx, frame);
-    if (IsTooLarge(ctx)) CodePicture(ctx, frame);
+    // How much a coarser quantiser saves depends on the picture: with text little.
+    for (int tries = 0; tries < 3 && IsTooLarge(ctx); ++tries) CodePicture(ctx, frame);
     if (Overflowed(ctx)) {
         ctx.nals.clear();
         ctx.needs_idr = true;

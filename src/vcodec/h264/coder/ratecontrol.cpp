@@ -131,12 +131,15 @@ void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol
     }
 }
 
-bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits) {
-    // A third of a second; but usual pictures always pass.
-    const int64_t most = std::max<int64_t>(rc.bitrate / 3 - rc.waiting, 2 * int64_t{rc.frame_bits});
+bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits, bool is_idr) {
+    // A part of a second, a smaller one where nothing is shown before; but usual pictures always
+    // pass.
+    const int32_t room = rc.bitrate / (is_idr ? 4 : 3);
+    const int64_t most = std::max<int64_t>(room - rc.waiting, 2 * int64_t{rc.frame_bits});
     if (bits <= most || rc.qp >= rc.max_qp) return false;
     // A fine quantiser's steps save less.
     const int32_t steps = StepsForRate(double(bits) / double(most)) * 6 / 5;
+    if (steps == 0) return false;
     rc.base_qp = std::min(rc.qp + steps, rc.max_qp);
     rc.qp = ClampQp(rc, rc.base_qp);
     rc.skip_count = rc.qp_sum = rc.mb_accounted = 0;

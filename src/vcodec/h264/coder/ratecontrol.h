@@ -54,7 +54,7 @@ int32_t h264e_ratecontrol_initial_qp(const h264e_ratecontrol& rc, int64_t pixels
 void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol& rc, bool is_idr);
 // When the picture took more than may wait in front of the line: starts it again with a higher QP.
 // Else, and when there is none, false.
-bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits);
+bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits, bool is_idr);
 void h264e_ratecontrol_add_bits(h264e_ratecontrol& rc, const h264e_bitstream& bs);
 // After all writers were added. A timestamp of 0 is none.
 void h264e_ratecontrol_end_frame(h264e_ratecontrol& rc, int32_t timestamp_ms, bool overflow_skip,
