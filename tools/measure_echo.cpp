@@ -50,17 +50,14 @@ Sound Clip(Sound sound) {
     return sound;
 }
 
-// The lid is moved for half a second, twice.
+// The lid is moved for half a second.
 Sound MoveLid(const Sound& farEnd, uint32_t seed) {
-    const Sound ways[] = {UsualRoom(seed).Echo(farEnd), UsualRoom(seed + 100).Echo(farEnd),
-                          UsualRoom(seed + 200).Echo(farEnd)};
+    const Sound before = UsualRoom(seed).Echo(farEnd);
+    const Sound after = UsualRoom(seed + 100).Echo(farEnd);
     Sound echo(farEnd.size());
     for (size_t i = 0; i < echo.size(); ++i) {
-        const double at = static_cast<double>(i) / kSecond / 6;
-        const size_t way = std::min<size_t>(static_cast<size_t>(at), 2);
-        const double share = way == 0 ? 1 : std::min((at - static_cast<double>(way)) * 12, 1.0);
-        const int before = ways[way == 0 ? 0 : way - 1][i];
-        echo[i] = static_cast<int16_t>(std::lround(share * ways[way][i] + (1 - share) * before));
+        const double moved = std::clamp((static_cast<double>(i) / kSecond - 6) * 2, 0.0, 1.0);
+        echo[i] = static_cast<int16_t>(std::lround(moved * after[i] + (1 - moved) * before[i]));
     }
     return echo;
 }
@@ -92,7 +89,7 @@ const tRoom kRooms[] = {
      4.3, 5},
     {"clips", [](const Sound& far, uint32_t seed) { return Clip(UsualRoom(seed).Echo(far)); }, 5.3,
      5},
-    {"lid", MoveLid, 2.6, 5},
+    {"lid", MoveLid, 1.3, 5},
     {"loud", [](const Sound& far, uint32_t seed) { return UsualRoom(seed, 1.2).Echo(far); }, 0.5,
      5},
     {"weak", [](const Sound& far, uint32_t seed) { return UsualRoom(seed, 0.05).Echo(far); }, 0.5,

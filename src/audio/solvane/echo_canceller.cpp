@@ -360,7 +360,8 @@ void tEchoCanceller::SuppressNoise() {
                           levels_.GetResidual() <= levels_.GetNear() / 4 &&
                           !Is(Duplex::HalfByFilter);
     for (size_t k = 0; k < kBins; ++k) {
-        const tNoiseSuppressor::tOutput values = noise_.Process(k, errors_[k], state);
+        const tNoiseSuppressor::tOutput values =
+            noise_.Process(k, errors_[k], reverberation_.Get()[k], state);
         output_[k] = onlyEcho ? values.fast : values.slow;
         heard_[k] = nearTalks ? values.fast : output_[k];
     }
@@ -390,9 +391,13 @@ void tEchoCanceller::SuppressResidual() {
     if (params.residualSuppression && strong) {
         gains_.UpdateStrong(errors_, echoes_, sums_.farEnd, detectors_.IsFarActive(),
                             Preset().eagerSuppression);
-    } else if (params.residualSuppression && detectors_.IsSettled() &&
+    } else if (params.residualSuppression && detectors_.IsConverged() &&
                (Is(Duplex::Full) || Is(Duplex::HalfByFilter))) {
-        gains_.Update(errors_, echoes_);
+        if (detectors_.IsDoubleTalk()) {
+            gains_.UpdateBesideVoice(nearVoice_.GetShares());
+        } else {
+            gains_.Update(errors_, echoes_);
+        }
     } else {
         gains_.Reset();
     }

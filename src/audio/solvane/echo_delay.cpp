@@ -66,8 +66,8 @@ void tEchoDelay::Find() {
     for (size_t i = 1; i < kDelays; ++i) {
         if (at(i) > at(best)) best = i;
     }
-    const bool clear = at(best) > kClear * 2 * kBins / kDelays;
+    const float clarity = at(best) / (kClear * 2 * kBins / kDelays);
     const bool same = best + 1 >= delay_ && best <= delay_ + 1;
-    agreeing_ = !clear ? 0 : same ? agreeing_ + 1 : 1;
+    evidence_ = clarity < 1 ? 0 : same ? evidence_ + clarity : 1;
     delay_ = best;
 }

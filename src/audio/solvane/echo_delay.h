@@ -17,16 +17,16 @@ public:
 
     static constexpr size_t kDelays = 96;
     // Looks that agree make it more and more certain that there is an echo, and where.
-    bool IsSuspected() const { return agreeing_ > 1; }
-    bool IsKnown() const { return agreeing_ >= kEnough; }
-    bool IsSure() const { return agreeing_ >= kSure; }
-    void LookAgain() { agreeing_ = 0; }
+    bool IsSuspected() const { return evidence_ > 1; }
+    bool IsKnown() const { return evidence_ >= kEnough; }
+    bool IsSure() const { return evidence_ >= kSure; }
+    void LookAgain() { evidence_ = 0; }
     size_t Get() const { return delay_; }  // in 4 ms; that of the strongest reflection
 
 private:
     static constexpr size_t kBins = 12;
-    static constexpr int kEnough = 4;
-    static constexpr int kSure = 6;
+    static constexpr float kEnough = 4;
+    static constexpr float kSure = 6;
 
     struct tBin {
         // The far end's past, newest first; twice, so that it is contiguous.
@@ -45,5 +45,5 @@ private:
     size_t newest_ = 0;
     int count_ = 0;
     size_t delay_ = 0;
-    int agreeing_ = 0;  // looks that found the same
+    float evidence_ = 0;  // one for each look that found the same, more for a clear one
 };

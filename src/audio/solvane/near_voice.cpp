@@ -25,8 +25,13 @@ constexpr float kMostDistortion = 0.003f;  // or it would hide voices
 
 constexpr float kHighestShare = 6;  // of one bin, lest a single tone decide
 constexpr float kLikelihoodSmoothing = 0.1f;
-constexpr float kThreshold = 0.2f;
+constexpr float kThreshold = 0.15f;
 constexpr float kClear = 1.2f;
+constexpr float kHighestFall = 0.9995f;  // half of it in 3 s
+
+bool IsTelling(size_t bin) {
+    return bin >= kFirstBin && bin < kEndBin;
+}
 
 float PowerOf(slv::Complex32 x) {
     return static_cast<float>(slv::Power(slv::Round16(x)));
@@ -52,9 +57,9 @@ void tNearVoice::tBin::Learn(bool fast) {
     usualEcho += (echo - usualEcho) * rate;
 }
 
-float tNearVoice::tBin::GetExpected(float distortion) const {
+float tNearVoice::tBin::GetExpectedEcho(float distortion) const {
     const float left = usualEcho > 0 ? std::min(usualError / usualEcho, 1.0f) : 1;
-    return std::max(left * echo, distortion) + noise + kLeastError;
+    return std::max(left * echo, distortion);
 }
 
 void tNearVoice::tDistortion::Learn(float echo, float error) {
@@ -78,22 +83,27 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
                          bool learn) {
     float allEcho = 0;
     float allError = 0;
-    for (size_t k = kFirstBin; k < kEndBin; ++k) {
+    for (size_t k = 0; k < kBins; ++k) {
         tBin& bin = bins_[k];
         bin.Follow(PowerOf(errors[k]), PowerOf(echoes[k]), noise.GetNoise(k));
+        if (!IsTelling(k)) continue;
         allEcho += bin.echo;
         allError += std::max(bin.error - bin.noise, 0.0f);
     }
     if (allEcho > kLeastEcho * kBins) distortion_.Learn(allEcho, allError);
 
     const float distortion = distortion_.GetExpected(allEcho);
+    const float doubt = std::max(1 - highest_ / kClear, 0.0f);
     float sum = 0;
-    for (size_t k = kFirstBin; k < kEndBin; ++k) {
+    for (size_t k = 0; k < kBins; ++k) {
         tBin& bin = bins_[k];
-        sum += LikelihoodOf(bin.error / (bin.GetExpected(distortion) + reverberation[k]));
+        const float echo = bin.GetExpectedEcho(distortion) + reverberation[k];
+        shares_[k] = std::max(1 - doubt * echo / (bin.error + 1), 0.0f);
+        if (IsTelling(k)) sum += LikelihoodOf(bin.error / (echo + bin.noise + kLeastError));
         if (PowerOf(echoes[k]) > kLeastEcho) bin.Learn(learn);
     }
     likelihood_ += (sum / (kEndBin - kFirstBin) - likelihood_) * kLikelihoodSmoothing;
+    highest_ = std::max(highest_ * kHighestFall, likelihood_);
 }
 
 bool tNearVoice::IsHeard() const {

@@ -18,6 +18,9 @@ public:
                  std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
                  bool learn);
 
+    // How much of each bin isn't echo. All of it after a voice was clear, which mustn't suffer.
+    std::span<const float, kBins> GetShares() const { return shares_; }
+
     bool IsHeard() const;
     bool IsClear() const;  // beyond doubt: he will go on after a short pause
 
@@ -33,7 +36,7 @@ private:
 
         void Follow(float newError, float newEcho, float newNoise);
         void Learn(bool fast);
-        float GetExpected(float distortion) const;
+        float GetExpectedEcho(float distortion) const;
     };
 
     // Of a small speaker at full volume, or a microphone that clips: fills bins where the echo
@@ -52,6 +55,8 @@ private:
     };
 
     std::array<tBin, kBins> bins_{};
+    std::array<float, kBins> shares_{};
     float likelihood_ = 0;
+    float highest_ = 0;  // likelihood of late
     tDistortion distortion_;
 };

@@ -20,6 +20,7 @@ constexpr size_t kLowBins = 4;
 constexpr float kNoiseMargin = 1.7f;
 constexpr int kMinimumBlocks = 500;  // a second, longer than a voice stays on one tone
 constexpr float kMeanToMinimum = 1.5f;
+constexpr float kEchoMargin = 1.5f;
 
 float GetRatio(float power, float noise) {
     return std::max(std::min(power / noise, kHighestRatio) - 1, 0.0f);
@@ -34,7 +35,7 @@ Complex32 Scale(Complex32 x, float ratio, float floor) {
 }  // namespace
 
 tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value,
-                                                    const tState& state) {
+                                                    float reverberation, const tState& state) {
     tRecord& r = records_[bin];
     const auto power = static_cast<float>(slv::Power(slv::Round16(value)));
     const float least = state.echoIsLeft ? kLeastNoiseByEcho : kLeastNoise;
@@ -47,7 +48,7 @@ tNoiseSuppressor::tOutput tNoiseSuppressor::Process(size_t bin, Complex32 value,
 
     r.fastPower += (power - r.fastPower) * kSmoothing;
     if (state.learn) Learn(r, power);
-    HoldMinimum(r);
+    HoldMinimum(r, reverberation);
 
     const float lowest = bin < kLowBins ? kLowBinFloor : state.floor;
     return {Scale(value, r.fastRatio, lowest), Scale(value, r.slowRatio, lowest)};
@@ -59,10 +60,11 @@ void tNoiseSuppressor::Learn(tRecord& r, float power) {
     if (r.slowRatio < 1) r.slowPower += (power - r.slowPower) * kLearning / (1 + r.slowRatio);
 }
 
-// A voice leaves every bin within a second, noise doesn't.
-void tNoiseSuppressor::HoldMinimum(tRecord& r) {
+// A voice leaves every bin within a second, noise doesn't. Neither does the echo of a long room.
+void tNoiseSuppressor::HoldMinimum(tRecord& r, float reverberation) {
     if (++r.blocks <= 0) return;
-    r.minimum = std::min(r.minimum, r.fastPower);
+    const float noise = std::max(r.fastPower - kEchoMargin * reverberation, 0.0f);
+    r.minimum = std::min(r.minimum, noise);
     if (r.blocks < kMinimumBlocks) return;
     r.slowPower = std::max(r.slowPower, r.minimum * kMeanToMinimum);
     r.minimum = kNoMinimum;

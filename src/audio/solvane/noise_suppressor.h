@@ -22,7 +22,8 @@ public:
         bool nearHeard;   // at this moment, and not just noise that swings
     };
 
-    tOutput Process(size_t bin, slv::Complex32 value, const tState& state);
+    // `reverberation`: the power that a room's echo may have in it.
+    tOutput Process(size_t bin, slv::Complex32 value, float reverberation, const tState& state);
 
     float GetNoise(size_t bin) const { return records_[bin].slowPower; }
     // The highest signal to noise ratio of late.
@@ -45,7 +46,7 @@ private:
     static constexpr int kSettling = 50;  // blocks until the fast power is of use
 
     static void Learn(tRecord& record, float power);
-    static void HoldMinimum(tRecord& record);
+    static void HoldMinimum(tRecord& record, float reverberation);
 
     std::array<tRecord, kBins> records_{};
 };

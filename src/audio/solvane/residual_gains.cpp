@@ -28,6 +28,12 @@ void tResidualGains::Update(std::span<const Complex32> errors, std::span<const C
     }
 }
 
+void tResidualGains::UpdateBesideVoice(std::span<const float, kBins> shares) {
+    for (size_t k = 0; k < kBins; ++k) {
+        gains_[k] += (std::max<double>(shares[k], 0.1) - gains_[k]) * 0.3;
+    }
+}
+
 double tResidualGains::FollowFarEnd(int64_t farPower, bool farActive, bool eager) {
     // The power is doubled and of 16-bit values.
     const double power = static_cast<double>(farPower) / 2 / (32768.0 * 32768.0);

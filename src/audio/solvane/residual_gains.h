@@ -19,6 +19,9 @@ public:
     // `errors` and `echoes` in 16.16.
     void Update(std::span<const slv::Complex32> errors, std::span<const slv::Complex32> echoes);
 
+    // While both may talk. `shares`: of each bin, what is voice.
+    void UpdateBesideVoice(std::span<const float, kBins> shares);
+
     // For the strongly suppressing modes: the more, the louder the far end is over its own floor.
     void UpdateStrong(std::span<const slv::Complex32> errors,
                       std::span<const slv::Complex32> echoes, int64_t farPower, bool farActive,

@@ -219,16 +219,32 @@ TEST(EchoCanceller, FollowsTheSpeakersDelay) {
     for (const double t : {2.0, 6.0, 10.0}) EXPECT_GT(Reduction(heard, out, t, t + 2), 30) << t;
 }
 
-// Nothing converges without an echo. That alone is no reason to let one direction through at a
-// time.
-TEST(EchoCanceller, WithAHeadsetBothAreHeardFromTheStart) {
-    for (const double noise : {0.0, 20.0}) {
+// Whether there is no echo, as with a headset, a long one or a late one: before that is known,
+// nobody may be cut for seconds.
+TEST(EchoCanceller, BothAreHeardFromTheStart) {
+    struct Case {
+        const char* name;
+        double gain;
+        double rt60;
+        double late;   // dB
+        double delay;  // seconds
+        double noise = 20;
+    };
+    const Case cases[] = {{"headset", 0, 0.3, 0, 0},
+                          {"headset in silence", 0, 0.3, 0, 0, 0},
+                          {"echoes", 0.5, 0.8, 2, 0},
+                          {"late", 0.5, 0.3, -5, 0.25}};
+    for (const Case& c : cases) {
         for (const double start : {0.0, 2.5, 5.0}) {
-            SCOPED_TRACE(testing::Message() << "noise " << noise << ", start " << start);
+            SCOPED_TRACE(testing::Message() << c.name << ", start " << start);
+            const Sound farEnd = MakeSpeech(15, 3000, start);
+            Sound echo = Room::Reverberant(7, c.rt60, c.late, c.gain).Echo(farEnd);
+            echo.insert(echo.begin(), static_cast<size_t>(c.delay * kSecond), 0);
+            echo.resize(farEnd.size());
             const Sound voice = MakeSpeech(15, 1500, start + 4.3);
             const Sound out =
-                Canceller().Run(MakeSpeech(15, 3000, start), Sum(voice, MakeNoise(15, noise, 2)));
-            EXPECT_LT(ShareCut(voice, out, 0, 5), 0.15);
+                Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(15, c.noise, 2)));
+            EXPECT_LT(ShareCut(voice, out, 0, 5), 0.12);
             EXPECT_LT(ShareCut(voice, out, 0, 15), 0.07);
         }
     }
