@@ -209,7 +209,7 @@ void PulseRenderStream::Fill(size_t bytes) {
     Write(Needed(bytes));
     // It falls slowly: a late answer of ours makes it look shorter.
     const uint64_t played = std::min(DevicePosition(), written_);
-    if (played > 0) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - played);
+    if (IsSteady()) reserve_ = std::max(reserve_ - reserve_ / 1024, written_ - played);
 }
 
 void PulseRenderStream::Write(size_t bytes) {

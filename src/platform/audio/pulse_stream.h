@@ -45,6 +45,9 @@ protected:
     // Samples by the server's count. It stands still soon after the device does.
     uint64_t DevicePosition() const;
 
+    // After a standstill a server may catch up in a rush, and its count means little.
+    bool IsSteady() const { return questionInterval_ > 100'000; }
+
     // All under the main loop's lock.
     // What the device has played or recorded when `buffered` frames lie between it and us.
     virtual int64_t PositionBehind(int64_t buffered, const pa_timing_info& timing) const = 0;
