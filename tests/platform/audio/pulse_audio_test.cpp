@@ -13,10 +13,12 @@
 namespace {
 
 template <class Condition>
-bool Soon(Condition condition, int ms = 10000) {
-    for (int i = 0; i < ms / 4 && !condition(); ++i)
+bool Soon(Condition condition) {
+    for (int i = 0; i < 2500; ++i) {
+        if (condition()) return true;
         std::this_thread::sleep_for(std::chrono::milliseconds(4));
-    return condition();
+    }
+    return false;
 }
 
 struct Events : AudioEvents {
