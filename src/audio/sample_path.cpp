@@ -59,7 +59,7 @@ void tSamplePath::SetConverters() {
 }
 
 void tSamplePath::Open() {
-    const tLockGuard processing(mixer_.ProcessingLock());
+    const tFairLockGuard processing(mixer_.ProcessingLock());
     const tLockGuard audio(audioLock_);
     captured_.Init(kQueueSamples);
     processed_.Init(kProcessedBytes);
@@ -70,7 +70,7 @@ void tSamplePath::Open() {
 }
 
 void tSamplePath::Close() {
-    const tLockGuard processing(mixer_.ProcessingLock());
+    const tFairLockGuard processing(mixer_.ProcessingLock());
     const tLockGuard audio(audioLock_);
     captured_.Free();
     processed_.Free();
@@ -79,7 +79,7 @@ void tSamplePath::Close() {
 
 void tSamplePath::SetTraces(std::unique_ptr<tSampleTraces> traces) {
     // The old files close after the lock is left: that waits for the disk.
-    const tLockGuard processing(mixer_.ProcessingLock());
+    const tFairLockGuard processing(mixer_.ProcessingLock());
     traces_.swap(traces);
     processor_->SetTracePoints(kSlvTraceAll);
 }
@@ -237,7 +237,7 @@ uint16_t tSamplePath::SetMicGain(uint16_t gain) {
 void tSamplePath::SyncGains() {
     // A microphone that isn't there has no gain to correct.
     const bool hasMicrophone = devices_.IsCaptureOpen();
-    const tLockGuard processing(mixer_.ProcessingLock());
+    const tFairLockGuard processing(mixer_.ProcessingLock());
     if (hasMicrophone) CheckMicGain(devices_.GetMicGain());
     CheckSpeakerGain(devices_.GetSpeakerGain());
 }

@@ -56,7 +56,7 @@ public:
     void SetTraces(std::unique_ptr<tSampleTraces> traces);
 
     tSlvLevels GetLevels() {
-        const tLockGuard processing(mixer_.ProcessingLock());
+        const tFairLockGuard processing(mixer_.ProcessingLock());
         return processor_->GetLevels();
     }
 
@@ -67,7 +67,7 @@ public:
     // `call` gets the processor while it is at rest.
     template <typename Call>
     auto WithProcessor(Call&& call) {
-        const tLockGuard processing(mixer_.ProcessingLock());
+        const tFairLockGuard processing(mixer_.ProcessingLock());
         return call(*processor_);
     }
 

@@ -34,7 +34,7 @@ template <typename Call>
 uint32_t WithEngine(Call&& call) {
     if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
     return Guarded([&]() -> uint32_t {
-        const tLockGuard api(ApiLock());
+        const tFairLockGuard api(ApiLock());
         tMediaEngine* const engine = tMediaEngine::Instance();
         if (!engine) return ZEL_NO_ENGINE;
         return call(*engine);

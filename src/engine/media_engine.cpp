@@ -37,7 +37,7 @@ uint32_t tMediaEngine::Init() {
     setenv("KMP_BLOCKTIME", "1", 1);
     setenv("KMP_WARNINGS", "0", 1);
 
-    tLockGuard api(ApiLock());
+    tFairLockGuard api(ApiLock());
     if (!CreatePerfMonitor()) return ZEL_FAILED;
     auto engine = std::make_unique<tMediaEngine>();
     const uint32_t result = engine->Open(kAudioKind | kVideoKind);
@@ -58,7 +58,7 @@ uint32_t tMediaEngine::Exit() {
     if (!Exists()) return ZEL_OK;
     // Its last handler may still be inside an export of this engine.
     Instance()->notifications_.Stop();
-    tLockGuard api(ApiLock());
+    tFairLockGuard api(ApiLock());
     SetLogFolder(nullptr);
     std::unique_ptr<tMediaEngine> engine(TheInstance().exchange(nullptr));
     api.unlock();
@@ -69,7 +69,7 @@ uint32_t tMediaEngine::Exit() {
 void tMediaEngine::Destroy(std::unique_ptr<tMediaEngine> engine) {
     engine->notifications_.Stop();
     {
-        const tLockGuard api(ApiLock());
+        const tFairLockGuard api(ApiLock());
         engine.reset();
         DestroyPerfMonitor();
     }

@@ -6,8 +6,8 @@ tLock& LifeLock() {
     return PerProcess([] { return new tLock(LockRank::Life, "life"); });
 }
 
-tLock& ApiLock() {
-    return PerProcess([] { return new tLock(LockRank::Api, "API"); });
+tFairLock& ApiLock() {
+    return PerProcess([] { return new tFairLock(LockRank::Api, "API"); });
 }
 
 tOwedCalls& EngineEvents() {

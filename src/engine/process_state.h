@@ -11,8 +11,8 @@
 // destroyed, since a program may end without ZelExit while threads of the engine still run. A
 // forked child has its own, and no engine.
 
-tLock& LifeLock();  // held while an engine is made or ended
-tLock& ApiLock();   // held by an export for its whole length
+tLock& LifeLock();     // held while an engine is made or ended
+tFairLock& ApiLock();  // held by an export for its whole length
 
 // Client callbacks of the kind that may call exports, in the order the client sees them. Posted
 // with a channel's handle, or one of the numbers below, as their owner.

@@ -129,6 +129,25 @@ private:
 
 using tLockGuard = std::unique_lock<tLock>;
 
+// Threads get it in the order in which they come. With others, a thread that comes back at once
+// passes all who wait, again and again. Its holder may not take it again.
+class tFairLock {
+public:
+    explicit tFairLock(LockRank rank, const char* name) : lock_(rank, name) {}
+
+    void lock() {
+        const std::lock_guard turn(turn_);
+        lock_.lock();
+    }
+    void unlock() { lock_.unlock(); }
+
+private:
+    std::mutex turn_;  // one thread waits for the lock, all others for this
+    tLock lock_;
+};
+
+using tFairLockGuard = std::unique_lock<tFairLock>;
+
 // Called before a thread waits for another thread or for a handler on it.
 #if ZEL_CHECK_LOCK_RANKS
 void CheckMayWaitFor(LockRank rank, const char* name);

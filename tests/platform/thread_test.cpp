@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 TEST(Thread, StopsHarmlesslyAndStartsAgainAfterEndingByItself) {
     int runs = 0;
     tFunctionThread thread("test", LockRank::None, [&](Event&) { ++runs; });
@@ -16,6 +19,25 @@ TEST(Thread, StopsHarmlesslyAndStartsAgainAfterEndingByItself) {
     tFunctionThread waiting("test", LockRank::None, [](Event& stop) { stop.Wait(); });
     ASSERT_TRUE(waiting.Start());
     EXPECT_FALSE(waiting.Start()) << "it runs already";
+}
+
+TEST(FairLock, IsNotKeptByAThreadThatComesBackAtOnce) {
+    tFairLock lock(LockRank::None, "fair");
+    lock.lock();
+    std::atomic<bool> hasHadIt{false};
+    std::thread other([&] {
+        const tFairLockGuard guard(lock);
+        hasHadIt = true;
+    });
+    int times = 0;
+    for (; !hasHadIt && times < 3000; ++times) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        lock.unlock();
+        lock.lock();
+    }
+    lock.unlock();
+    other.join();
+    EXPECT_LT(times, 3000);
 }
 
 #if ZEL_CHECK_LOCK_RANKS

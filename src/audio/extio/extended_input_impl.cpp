@@ -123,7 +123,7 @@ size_t tExtendedInputImpl::ReadFloats(std::span<float> out, bool* speech) {
     size_t got = TakeFromRing(out);
     if (got == out.size()) return got;
 
-    const tLockGuard processing(owner_.ProcessingLock());
+    const tFairLockGuard processing(owner_.ProcessingLock());
     // Another reader may have brought some while this one waited.
     got += TakeFromRing(out.subspan(got));
     if (got == out.size()) return got;

@@ -60,7 +60,7 @@ public:
     tLog& Log() { return log_; }
     tLock& MixerLock() { return mixerLock_; }
     tLock& AudioLock() { return audioLock_; }
-    tLock& ProcessingLock() { return processingLock_; }
+    tFairLock& ProcessingLock() { return processingLock_; }
     void DeleteInput(tExtendedInputImpl& input);
     void DeleteOutput(tExtendedOutput& output);
     void OnInputChanged(tExtendedInputImpl& input, uint32_t changed);
@@ -99,7 +99,7 @@ private:
     tLock& audioLock_;
     tiMixerHost& host_;
     tLock mixerLock_{LockRank::Mixer, "mixer"};
-    tLock processingLock_{LockRank::AudioProcessing, "audio processing"};
+    tFairLock processingLock_{LockRank::AudioProcessing, "audio processing"};
     tExtendedIOParams params_;
     std::atomic<bool> micMute_{false};
     std::atomic<float> micGain_{1.0f};
