@@ -283,12 +283,14 @@ RTP_Error RTP_MultiSessionAddPeer(RTP_MultiSession& session, const RTP_PeerParam
     if (!(params.flags & kAnyIdentity)) return RTP_Error::TooFewPeerInfo;
     if (!IsMapUsable(params.payloadMap)) return RTP_Error::InvalidArgument;
 
-    auto peer = std::make_unique<RTP_Peer>(RTP_Peer{NextSourceId(), params});
-    outId = peer->id;
+    outId = NextSourceId();
+    // The links point to it.
+    const RTP_Peer& peer =
+        *session.peers.emplace(outId, std::make_unique<RTP_Peer>(RTP_Peer{outId, params}))
+             .first->second;
     for (auto& [id, channel] : session.channels) {
-        if (!IsLeftOut(leaveOut, id)) AddLink(*channel, *peer);
+        if (!IsLeftOut(leaveOut, id)) AddLink(*channel, peer);
     }
-    session.peers.emplace(outId, std::move(peer));
     return RTP_Error::Ok;
 }
 

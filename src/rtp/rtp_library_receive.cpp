@@ -106,6 +106,7 @@ uint32_t ChoosePeer(RTP_Channel& channel, const RTP_SourceInfo& info) {
 
 void Bind(RTP_Channel& channel, RTP_Link& link, const RTP_SourceInfo& info) {
     link.Reset();
+    channel.sources.emplace(info.ssrc, &link);  // first: there may be no memory for it
     link.active = true;
     link.ssrc = info.ssrc;
     link.lastActivity = channel.now;
@@ -113,7 +114,6 @@ void Bind(RTP_Channel& channel, RTP_Link& link, const RTP_SourceInfo& info) {
     RTP_LinkAddress& address = info.fromRtp ? link.rtp : link.rtcp;
     if (!address.fixed) address.Fix(info.address);
     if (link.cname.empty()) link.cname = info.cname;
-    channel.sources.emplace(info.ssrc, &link);
 }
 
 uint64_t ExtendTimestamp(RTP_Link& link, uint8_t payloadType, uint32_t timestamp, uint32_t rate,

@@ -44,6 +44,7 @@ struct RTP_Packet {
     uint32_t arrivalTime = 0;  // ms; of own speech: when it was recorded
     uint32_t participantKey = 0;
     uint32_t streamKey = 0;
+    uint8_t isFromElsewhere = 0;  // not from the host to which this end sends
 
     // Parity packets only; the row bytes stay in wire order.
     uint8_t isFec = 0;

@@ -157,9 +157,20 @@ uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
         params.cname = source.cname;
     }
     Peer peer;
-    const RTP_Error error = RTP_MultiSessionAddPeer(*library_, params, peer.id);
-    if (!CheckLibrary("RTP_MultiSessionAddPeer", error)) return 0;
+    try {
+        const RTP_Error error = RTP_MultiSessionAddPeer(*library_, params, peer.id);
+        if (!CheckLibrary("RTP_MultiSessionAddPeer", error)) return 0;
+        return KeepPeer(peer, source);
+    } catch (const std::bad_alloc&) {
+        // Half of a peer would never be heard. The next packet may find more memory.
+        RTP_MultiSessionDeletePeer(*library_, peer.id);
+        peersBySsrc_.erase(source.ssrc);
+        peers_.erase(peer.id);
+        throw;
+    }
+}
 
+uint32_t tSession::KeepPeer(Peer peer, const RTP_SourceInfo& source) {
     peer.ssrc = source.ssrc;
     peer.lastActivity = clock_.TickMs();
     if (source.fromRtp) NotePeerAddress(peer, source.address, peer.lastActivity);
@@ -180,7 +191,13 @@ void tSession::DeliverSourceEvents() {
         const SourceEvent event = sourceEvents_.front();
         sourceEvents_.erase(sourceEvents_.begin());
         if (event.peer != 0) {
-            if (listener_) listener_->OnPeer(event.peer, true);
+            try {
+                if (listener_) listener_->OnPeer(event.peer, true);
+            } catch (const std::bad_alloc&) {
+                sourceEvents_.insert(sourceEvents_.begin(),
+                                     event);  // there is room; it hears again
+                throw;
+            }
             log_.Print(kLogWarnings, "New Peer Added: id=%08X; SSRC=%u", event.peer, event.ssrc);
         } else {
             log_.Print(kLogWarnings, "SSRC Collision old=%u; new=%u", event.oldSsrc, event.ssrc);

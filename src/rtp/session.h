@@ -248,6 +248,7 @@ private:
     void RemoveAllPeers();
     void RemovePeer(std::map<uint32_t, Peer>::iterator peer);
     void OnActivity(Peer& peer, uint32_t now);
+    uint32_t KeepPeer(Peer peer, const RTP_SourceInfo& source);
     Peer* FindPeer(uint32_t id);
     uint32_t MixerOf(const Peer& peer) const;  // 0: heard directly, or the mixer is gone
 
@@ -265,7 +266,7 @@ private:
     void NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now);
     void Dispatch(RTP_Packet& packet);
     void TakeArsFeedback(const Peer& peer, std::span<const uint8_t> data);
-    void HandleRtcp(const RTCP_Packet& record, uint32_t now);
+    void HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now);
     void HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now);
     void HandleSdes(const RTCP_Packet& record, uint32_t now);
     void HandleBye(const RTCP_Packet& record);
@@ -276,7 +277,8 @@ private:
     bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep, bool remember);
     void KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
                                uint32_t now);
-    void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks);
+    // `spare` bytes of what may be sent again are left to others.
+    void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks, uint32_t spare);
     void AgeHistory(uint32_t now);
     void ClearHistory();
     bool SendRtcp(std::span<uint8_t> compound);
@@ -357,6 +359,7 @@ private:
     // What may be sent again at present, about half of what is sent anyway. On a line that is too
     // full, answers to all requests would leave no room for anything else.
     static constexpr uint32_t kResendBytes = 10'000;
+    static constexpr uint32_t kPartnersBytes = 5'000;  // of these, only for whom we send to
     uint32_t resendCredit_ = kResendBytes;
     std::atomic<uint32_t> retransmitWindowMs_{1000};
 

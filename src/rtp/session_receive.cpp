@@ -82,6 +82,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     packet.arrivalTime = now - waitedMs;
     packet.participantKey = peer->ssrc;
     packet.streamKey = channelId_;
+    packet.isFromElsewhere = video_ && transport_ && transport_->SendsElsewhere(sender);
     Dispatch(packet);
     return true;
 }
@@ -141,10 +142,13 @@ bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
                         std::span<const uint8_t> packet, uint32_t now) {
     constexpr uint32_t kSilentMs = 1000;
     const RTP_Address& home = track.Home();
-    if (home == sender) return false;
-    // While anybody speaks from there, the way from there is open.
-    for (const auto& [id, peer] : peers_) {
-        if (peer.track.Home() == home && peer.track.WasHeardSince(kSilentMs, now)) return false;
+    if (home == sender || track.WasHeardSince(kSilentMs, now)) return false;
+    // While anybody speaks from where we send to, the way from there is open. Elsewhere it isn't
+    // worth a look at all the strangers that there may be.
+    if (transport_ && transport_->SendsTo(home)) {
+        for (const auto& [id, peer] : peers_) {
+            if (peer.track.Home() == home && peer.track.WasHeardSince(kSilentMs, now)) return false;
+        }
     }
     const uint16_t sequence = ReadBig16(&packet[2]);
     // Who is muted only sends keep-alives. Of an encrypted call anybody could repeat one.
@@ -227,12 +231,13 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     const bool asksAgain =
         std::ranges::find(records, RTCP_Packet::kIntraRequest, &RTCP_Packet::type) != records.end();
     for (const RTCP_Packet& record : records) {
-        if (!asksAgain || record.type != RTCP_Packet::kPayloadFeedback) HandleRtcp(record, now);
+        if (asksAgain && record.type == RTCP_Packet::kPayloadFeedback) continue;
+        HandleRtcp(record, sender, now);
     }
     return true;
 }
 
-void tSession::HandleRtcp(const RTCP_Packet& record, uint32_t now) {
+void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now) {
     const bool aboutUs = record.media == channel_->id;
     switch (record.type) {
         case RTCP_Packet::kIntraRequest:
@@ -253,7 +258,9 @@ void tSession::HandleRtcp(const RTCP_Packet& record, uint32_t now) {
             break;
         case RTCP_Packet::kRtpFeedback:
             if (aboutUs && record.format == RTCP_Packet::kGenericNack) {
-                Retransmit(FindPeer(record.sender) ? record.sender : 0, record.nacks);
+                const bool isFromElsewhere = transport_ && transport_->SendsElsewhere(sender);
+                Retransmit(FindPeer(record.sender) ? record.sender : 0, record.nacks,
+                           isFromElsewhere ? kPartnersBytes : 0);
             }
             break;
         case RTCP_Packet::kPayloadFeedback:

@@ -98,7 +98,7 @@ void tSession::ClearHistory() {
     resendCredit_ = kResendBytes;
 }
 
-void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks) {
+void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks, uint32_t spare) {
     // Marking them first sends each packet once, however often the request names it.
     std::array<uint64_t, 1024> wanted{};
     const auto want = [&](uint32_t sequence) {
@@ -114,7 +114,7 @@ void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks) {
     AgeHistory(now);
     for (SentPacket* entry = oldestSent_; entry; entry = entry->next) {
         if (!(wanted[entry->sequence / 64] >> (entry->sequence % 64) & 1)) continue;
-        if (entry->length > resendCredit_) break;
+        if (entry->length + spare > resendCredit_) break;
         resendCredit_ -= entry->length;
         DumpRtp(outputDump_, entry->Bytes(), entry->codecType, now);
         if (transport_) transport_->SendRTP(entry->Bytes());

@@ -237,6 +237,11 @@ bool tUdpTransport::SendsTo(const RTP_Address& address) {
     return remotes_[kRtp].known && ToRtpAddress(remotes_[kRtp].address) == address;
 }
 
+bool tUdpTransport::SendsElsewhere(const RTP_Address& address) {
+    const std::lock_guard guard(lock_);
+    return remotes_[kRtp].known && !ToRtpAddress(remotes_[kRtp].address).SameHost(address);
+}
+
 void tUdpTransport::Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) {
     const std::lock_guard guard(lock_);
     if (ToRtpAddress(remotes_[kRtp].address).kind != rtp.kind) return;

@@ -22,6 +22,7 @@ public:
     void Close() override;
     uint32_t SetTOS(uint32_t tos) override;
     bool SendsTo(const RTP_Address& address) override;
+    bool SendsElsewhere(const RTP_Address& address) override;
     void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override;
 
 private:

@@ -13,6 +13,7 @@
 #include "engine/video_kit.h"
 #include "engine/wire.h"
 #include "platform/thread.h"
+#include "rtp/session_end.h"
 
 namespace {
 
@@ -89,6 +90,31 @@ TEST(Scarcity, AThreadThatFoundNoMemoryCanStartLater) {
     failingShare = 0;
     EXPECT_FALSE(started);
     EXPECT_TRUE(thread.Start());
+}
+
+// Whichever allocation fails when somebody new speaks, his next packets are heard.
+TEST(Scarcity, ANewcomerIsHeardAsSoonAsThereIsMemory) {
+    ManualClock clock;
+    SessionEnd end(clock, 1, 1);
+    const Bytes hello = FromHex("80 12 00 01 00 00 00 00");
+    const RTP_Address from{RTP_Address::kIPv4, 5000, 2, {}};
+    uint32_t failures = 0;
+    for (uint32_t ssrc = 1; ssrc < 60; ++ssrc) {
+        Bytes first = hello + Big32(ssrc) + Bytes(100), second = first;
+        allocations = 0;
+        failingShare = ssrc;
+        try {
+            end.session.ReceiveRtp(from, first);
+        } catch (const std::bad_alloc&) {
+            ++failures;
+        }
+        failingShare = 0;
+        end.media.clear();
+        EXPECT_TRUE(end.session.ReceiveRtp(from, second)) << ssrc;
+        EXPECT_EQ(end.media.size(), 1u) << ssrc;
+        EXPECT_EQ(end.peersAdded.size(), ssrc) << ssrc;
+    }
+    EXPECT_GT(failures, 5u);
 }
 #endif
 

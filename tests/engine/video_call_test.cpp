@@ -7,9 +7,8 @@
 #include "engine/flood.h"
 #include "engine/video_kit.h"
 #include "engine/wire.h"
-#include "image/image.h"
 #include "rtp/fec_code.h"
-#include "video/video_codec_manager.h"
+#include "video/grey_picture.h"
 
 namespace {
 
@@ -271,30 +270,8 @@ size_t MemoryInUse() {
     return resident * 4096;
 }
 
-// The payloads of a key picture of 9 megapixels: a few bytes, as it is grey.
-std::vector<std::vector<uint8_t>> HugePicture() {
-    struct Sink : tiVideoPacketSink {
-        bool PushPacket(RTP_Packet* packet) override {
-            payloads.emplace_back(packet->payload, packet->payload + packet->payloadSize);
-            return true;
-        }
-        std::vector<std::vector<uint8_t>> payloads;
-    } sink;
-    constexpr uint32_t kWidth = 4096, kHeight = 2304;
-    const auto encoder = tVideoCodecManagerImpl().CreateEncoder(CT_VIDEO_H264, nullptr);
-    const tOwnedImage grey = AllocImage(kI420, kWidth, kHeight, 1);
-    std::fill_n(grey.pixels.get(), kWidth * kHeight * 3 / 2, uint8_t{128});
-    tVideoCodecParams params;
-    params.codedSize = {kWidth, kHeight};
-    params.sourceFormat = grey.View();
-    EXPECT_TRUE(encoder->SetParams(params));
-    encoder->EncodeRTP(grey.View(), 0, sink, true);
-    EXPECT_FALSE(sink.payloads.empty());
-    return sink.payloads;
-}
-
 TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
-    const auto huge = HugePicture();
+    const auto huge = GreyPicture(4096, 2304);
     const size_t memory = MemoryInUse();
     std::atomic<bool> stop{false};
     // A thousand a second: most send a few bytes, some noise, and some pictures that take much

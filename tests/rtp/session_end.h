@@ -111,6 +111,9 @@ public:
     void Close() override {}
     uint32_t SetTOS(uint32_t) override { return 0; }
     bool SendsTo(const RTP_Address& rtp) override { return rtp == destination; }
+    bool SendsElsewhere(const RTP_Address& host) override {
+        return destination.kind != RTP_Address::kClient && !host.SameHost(destination);
+    }
     void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override {
         destination = rtp;
         rtcpDestination = rtcp;

@@ -410,6 +410,24 @@ TEST_F(SessionTest, ResendsVideoOnRequest) {
     EXPECT_THAT(a.rtp, IsEmpty());
 }
 
+TEST_F(SessionTest, StrangersLeaveSomeOfWhatMayBeSentAgainToThePartner) {
+    SessionEnd video{clock, 3, kHostA, true};
+    video.destination = b.address;
+    video.Send(CT_VIDEO_H264, 1, 0, Bytes(900));
+    video.rtp.clear();
+    const auto ask = [&](uint32_t host) {  // which is its SSRC too
+        return ReceiveRtcp(video, host,
+                           FromHex("80 C9 00 01") + Big32(host) + FromHex("81 CD 00 03") +
+                               Big32(host) + Big32(video.session.GetSSRC()) +
+                               FromHex("00 01 00 00"));
+    };
+    for (int i = 0; i < 100; ++i) ask(kStranger);
+    EXPECT_THAT(video.rtp, testing::SizeIs(testing::Lt(10u)));
+    video.rtp.clear();
+    EXPECT_TRUE(ask(kHostB));
+    EXPECT_EQ(video.rtp.size(), 1u);
+}
+
 TEST_F(SessionTest, FeedbackReachesThePeerThatItConcerns) {
     Meet();
     const uint32_t peer = a.session.FindPeerBySSRC(ssrcB);

@@ -2,6 +2,8 @@
 
 #include <random>
 
+#include "base/big_endian.h"
+#include "video/grey_picture.h"
 #include "video/video_end.h"
 
 namespace {
@@ -89,6 +91,36 @@ TEST(VideoEnds, ASecondOfCiphertextCostsLittleMore) {
     }
     EXPECT_GE(lastWrong, 3000u);
     EXPECT_LT(lastWrong, 3500u);
+    near.encoder.SetFrameSource(nullptr);
+}
+
+// Their pictures take few bytes on the wire and much memory here.
+TEST(VideoEnds, StrangersWithHugePicturesLeaveRoomForThePartner) {
+    ManualClock clock;
+    NumberedCamera camera;
+    VideoEnd near(clock, 1), far(clock, 2);
+    far.net.destination = near.net.address;
+    uint32_t stranger = 100;
+    for (const auto& [width, height] : {std::pair{4096, 2304}, {4096, 2304}, {2048, 768}}) {
+        const auto payloads = GreyPicture(width, height);
+        ++stranger;
+        for (uint32_t n = 0; n < payloads.size(); ++n) {
+            Bytes packet = Big32(0x80230001 + n) + Big32(0) + Big32(stranger) + payloads[n];
+            if (n + 1 == payloads.size()) packet[1] |= 0x80;
+            far.net.session.ReceiveRtp({RTP_Address::kIPv4, 5000, stranger, {}}, packet);
+        }
+    }
+    near.encoder.SetFrameSource(&camera);
+    for (uint32_t now = 0; now < 2000; now += 20, clock.Advance(20)) {
+        if (now >= 1000 && now % NumberedCamera::kPeriodMs == 0) {
+            camera.Show(clock.TickMs());
+            near.encoder.EncodeStep();
+            SendQueued(near);
+        }
+        near.net.DeliverTo(far.net);
+        far.decoder.ProcessDecode();
+    }
+    EXPECT_GT(far.shown.size(), 20u);
     near.encoder.SetFrameSource(nullptr);
 }
 

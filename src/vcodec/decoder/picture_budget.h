@@ -9,16 +9,24 @@
 // few bytes can announce a picture of many megabytes. Any thread may use it.
 class tPictureBudget {
 public:
-    explicit tPictureBudget(int64_t macroblocks) : left_(macroblocks) {}
+    // It may be a part of a larger one.
+    explicit tPictureBudget(int64_t macroblocks, std::shared_ptr<tPictureBudget> whole = nullptr)
+        : whole_(std::move(whole)), left_(macroblocks) {}
 
     bool Take(int64_t macroblocks) {
-        if (left_.fetch_sub(macroblocks) >= macroblocks) return true;
+        if (left_.fetch_sub(macroblocks) >= macroblocks && (!whole_ || whole_->Take(macroblocks))) {
+            return true;
+        }
         left_ += macroblocks;
         return false;
     }
-    void GiveBack(int64_t macroblocks) { left_ += macroblocks; }
+    void GiveBack(int64_t macroblocks) {
+        left_ += macroblocks;
+        if (whole_) whole_->GiveBack(macroblocks);
+    }
 
 private:
+    const std::shared_ptr<tPictureBudget> whole_;
     std::atomic<int64_t> left_;
 };
 

@@ -216,7 +216,10 @@ bool tParticipantSink::SetCodecType(uint32_t type) {
     LogPrintfSafe(log, kLogFull, "Participant %u: tParticipantSink::SetCodecType(%s(%u))", id_,
                   GetCodecTypeName(type), type);
     decoder_ = context_->codecs.CreateDecoder(type, log);
-    if (decoder_) decoder_->UseBudget(context_->pictures);
+    if (decoder_) {
+        decoder_->UseBudget(packet_->isFromElsewhere ? context_->othersPictures
+                                                     : context_->pictures);
+    }
     codecType_ = type;
     hasKeyPictures_ = decoder_ && decoder_->HasKeyPicture().has_value();
     {

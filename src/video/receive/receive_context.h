@@ -44,6 +44,10 @@ struct tVideoReceiveContext {
     tVideoCodecManagerImpl codecs;
     // More than 20 people at 1280 x 720: 170 MB.
     const std::shared_ptr<tPictureBudget> pictures = std::make_shared<tPictureBudget>(80'000);
+    // Of these, for all who aren't where this end sends to: a few strangers with the largest
+    // pictures could take everything.
+    const std::shared_ptr<tPictureBudget> othersPictures =
+        std::make_shared<tPictureBudget>(40'000, pictures);
     tRawPool packets{kLargestPacket};
     Event nextPacket{Event::Reset::Automatic};  // what somebody plays next has come
 
