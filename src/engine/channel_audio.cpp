@@ -182,8 +182,10 @@ void tChannelAudio::PushInput(bool signalled) {
     if (hasInput_ && !isLong) return Encode(std::span(samples).first(count), !channel_.IsLive());
 
     // What else waits is newer. On a machine that can't keep up there is always more.
+    // There whoever ends the channel would wait for all of it.
     constexpr int kMostWaiting = 50;
-    for (int i = 0; i < kMostWaiting; ++i) {
+    constexpr uint32_t kMostCatchingUpMs = 1000;
+    for (int i = 0; i < kMostWaiting && Clock::System().TickMs() - now < kMostCatchingUpMs; ++i) {
         const size_t newer = input_->Read(samples);
         if (newer == 0) break;
         count = newer;
