@@ -2,7 +2,6 @@
 
 #include "support/allocation_counter.h"
 #include "vcodec/decoder/h264_stream_decoder.h"
-#include "vcodec/h264/encoder.h"
 #include "vcodec/h264/packets/rtp_depacketizer.h"
 #include "vcodec/lib/encoder_handle.h"
 #include "vcodec/reference_decoder.h"
@@ -54,7 +53,7 @@ public:
                            {picture.samples.data(), reference, keeps ? 1 : -1, time_ms});
     }
 
-    const h264e_context& Coder() const { return *h264_get_context(handle->encoder->codec); }
+    const h264e_context& Coder() const { return *handle->codec.coder; }
 
     tVcEncoderHandle* handle = nullptr;
     tVcEncSettings settings;
@@ -174,7 +173,7 @@ TEST(VcEncoder, FollowsTheRateAtWhichPicturesComeButNotTheirPauses) {
     tCall call(176, 144);
     call.params.frame_rate = {10, 1};
     ASSERT_EQ(call.Start(), tVcResult::Ok);
-    const tVcRational& duration = call.handle->encoder->codec.time_base;
+    const tVcRational& duration = call.handle->codec.time_base;
     uint32_t time = 0;
     const auto send = [&](int pictures) {
         for (int i = 0; i < pictures; ++i) ASSERT_EQ(call.Encode(time += 40), tVcResult::Ok);
@@ -227,7 +226,7 @@ TEST(VcEncoder, AllocatesNothingForAPicture) {
     if (!AllocationCounter::IsActive()) GTEST_SKIP();
     tCall call(352, 288);
     ASSERT_EQ(call.Start(), tVcResult::Ok);
-    call.handle->encoder->codec.settings.packet_callback = [](const tVcPacket&, void*) {};
+    call.handle->codec.settings.packet_callback = [](const tVcPacket&, void*) {};
     const tVcPrefilterSettings prefilter{.smoothing = true};
     VcEncSetPrefilter(call.handle, &prefilter);
     const tVcImageFormat source{tVcPixelFormat::Yuv420p, 320, 240, {}, {}};

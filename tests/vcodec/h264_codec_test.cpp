@@ -10,26 +10,24 @@ using tBytes = std::vector<uint8_t>;
 class H264Codec : public testing::Test {
 protected:
     H264Codec() {
-        context_.settings.width = 352;
-        context_.settings.height = 288;
-        context_.settings.reference_frames = 2;
-        context_.params.bit_rate = 300000;
-        context_.params.rc_buffer_size = 150000;
-        context_.params.qp_min = 10;
-        context_.time_base = {1, 25};
-        context_.cpu_features = 8;
-        context_.unit_opaque = this;
-        context_.unit_callback = [](tVcCodecContext& context, std::span<const uint8_t> unit,
-                                    bool is_last) {
-            auto* self = static_cast<H264Codec*>(context.unit_opaque);
+        encoder_.settings.width = 352;
+        encoder_.settings.height = 288;
+        encoder_.settings.reference_frames = 2;
+        encoder_.params.bit_rate = 300000;
+        encoder_.params.rc_buffer_size = 150000;
+        encoder_.params.qp_min = 10;
+        encoder_.time_base = {1, 25};
+        encoder_.cpu_features = 8;
+        encoder_.unit_user = this;
+        encoder_.unit_callback = [](void* test, std::span<const uint8_t> unit, bool is_last) {
+            auto* self = static_cast<H264Codec*>(test);
             self->units_.emplace_back(unit.begin() + 4, unit.end());
             self->last_flags_.push_back(is_last);
         };
     }
-    ~H264Codec() override { vc_codec_close(context_); }
 
     int Code(int64_t pts, int reference, int store) {
-        tTestPicture grey(context_.settings.width, context_.settings.height);
+        tTestPicture grey(encoder_.settings.width, encoder_.settings.height);
         std::fill(grey.samples.begin(), grey.samples.end(), uint8_t(128));
         const h264e_frame planes = grey.Frame();
         tVcFrame frame;
@@ -40,10 +38,10 @@ protected:
         frame.store_index = store;
         units_.clear();
         last_flags_.clear();
-        return vc_codec_encode(context_, out_, frame);
+        return h264_encode(encoder_, out_, frame);
     }
 
-    tVcCodecContext context_;
+    tH264Encoder encoder_;
     tBytes out_ = tBytes(100000);
     std::vector<tBytes> units_;
     std::vector<bool> last_flags_;
@@ -52,8 +50,8 @@ protected:
 }  // namespace
 
 TEST_F(H264Codec, AKeyPictureOfEightGroupsHasTenUnits) {
-    context_.slice_groups = {8, tVcSliceMap::Runs, {49, 49, 49, 49, 49, 49, 49, 53}};
-    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    encoder_.slice_groups = {8, tVcSliceMap::Runs, {49, 49, 49, 49, 49, 49, 49, 53}};
+    ASSERT_TRUE(h264_encode_init(encoder_));
     ASSERT_GT(Code(1000000, -1, 1), 0);
 
     ASSERT_EQ(units_.size(), 10u);
@@ -62,39 +60,39 @@ TEST_F(H264Codec, AKeyPictureOfEightGroupsHasTenUnits) {
     for (size_t i = 2; i < 10; ++i) EXPECT_EQ(units_[i][0], 0x65);
     EXPECT_EQ(std::count(last_flags_.begin(), last_flags_.end(), true), 1);
     EXPECT_TRUE(last_flags_.back());
-    EXPECT_TRUE(context_.coded_frame->key_frame);
+    EXPECT_TRUE(encoder_.coded_frame.key_frame);
 }
 
 TEST_F(H264Codec, RefusesATimeThatDoesntAdvanceAndCountsOnWithoutOne) {
-    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_TRUE(h264_encode_init(encoder_));
     ASSERT_GT(Code(0, -1, 1), 0);
     EXPECT_EQ(Code(0, 1, -1), -1);
     ASSERT_GT(Code(kVcNoTime, 1, -1), 0);
-    EXPECT_EQ(context_.coded_frame->pts, 40000);
-    EXPECT_EQ(context_.coded_frame->pict_type, tVcPictureType::Predicted);
+    EXPECT_EQ(encoder_.coded_frame.pts, 40000);
+    EXPECT_EQ(encoder_.coded_frame.pict_type, tVcPictureType::Predicted);
 }
 
 TEST_F(H264Codec, APictureThatDoesntFitIsFollowedByAKeyPicture) {
-    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_TRUE(h264_encode_init(encoder_));
     ASSERT_GT(Code(1, -1, 1), 0);
     out_.resize(6);
     EXPECT_EQ(Code(2, 1, 1), -1);
     EXPECT_TRUE(units_.empty());
     out_.resize(100000);
     ASSERT_GT(Code(3, 1, 1), 0);
-    EXPECT_TRUE(context_.coded_frame->key_frame);
+    EXPECT_TRUE(encoder_.coded_frame.key_frame);
 }
 
 TEST_F(H264Codec, NewSliceGroupsReachAnOpenEncoderWithAKeyPicture) {
-    ASSERT_EQ(vc_codec_open(context_, h264_encoder_descriptor), 0);
+    ASSERT_TRUE(h264_encode_init(encoder_));
     ASSERT_GT(Code(1, -1, 1), 0);
-    context_.slice_groups = {2, tVcSliceMap::Runs, {200, 196}};
-    EXPECT_EQ(h264_set_slice_groups(context_), 0);
+    encoder_.slice_groups = {2, tVcSliceMap::Runs, {200, 196}};
+    EXPECT_TRUE(h264_set_params(encoder_));
     ASSERT_GT(Code(2, 1, -1), 0);
     EXPECT_EQ(units_.size(), 4u);
 
-    context_.params.bit_rate = 500000;
-    EXPECT_EQ(h264_set_ratecontrol(context_), 0);
+    encoder_.params.bit_rate = 500000;
+    EXPECT_TRUE(h264_set_params(encoder_));
     ASSERT_GT(Code(3, 0, 0), 0);
 }
 
@@ -105,11 +103,10 @@ TEST_F(H264Codec, RefusesSliceGroupsThatItCannotCode) {
         {2, static_cast<tVcSliceMap>(3), {}}, {2, static_cast<tVcSliceMap>(6), {}},
     };
     for (const tVcSliceGroups& groups : refused) {
-        context_.slice_groups = groups;
-        EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1)
-            << groups.count << " " << int(groups.map);
+        encoder_.slice_groups = groups;
+        EXPECT_FALSE(h264_encode_init(encoder_)) << groups.count << " " << int(groups.map);
     }
-    context_.slice_groups = {};
-    context_.settings.reference_frames = 17;
-    EXPECT_EQ(vc_codec_open(context_, h264_encoder_descriptor), -1);
+    encoder_.slice_groups = {};
+    encoder_.settings.reference_frames = 17;
+    EXPECT_FALSE(h264_encode_init(encoder_));
 }

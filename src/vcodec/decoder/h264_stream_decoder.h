@@ -7,10 +7,10 @@
 #include <span>
 #include <vector>
 
-#include "vcodec/codec.h"
 #include "vcodec/decoder/picture_assembler.h"
 #include "vcodec/decoder/picture_budget.h"
 #include "vcodec/decoder/received_colours.h"
+#include "vcodec/frame.h"
 
 struct AVCodecContext;
 struct AVFrame;

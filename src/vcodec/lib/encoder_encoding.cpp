@@ -2,8 +2,7 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "vcodec/h264/encoder.h"
-#include "vcodec/lib/encoder_context.h"
+#include "vcodec/lib/encoder_handle.h"
 
 namespace {
 
@@ -16,7 +15,7 @@ constexpr uint64_t DivideRounded(uint64_t value, uint64_t by) {
 }
 
 // The coder plans with the rate at which pictures really come.
-void FollowFrameRate(tVcEncoderContext& encoder) {
+void FollowFrameRate(tVcEncoderHandle& encoder) {
     const uint64_t duration = vc_avg_get(*encoder.averages.duration);
     if (++encoder.pictures_since_rate_check < kVcRateCheckInterval || duration == 0) return;
 
@@ -30,7 +29,7 @@ void FollowFrameRate(tVcEncoderContext& encoder) {
     encoder.pictures_since_rate_check = 0;
 }
 
-void ReturnToAskedFrameRate(tVcEncoderContext& encoder) {
+void ReturnToAskedFrameRate(tVcEncoderHandle& encoder) {
     const tVcRational& asked = encoder.codec.params.frame_rate;
     const tVcRational seconds{asked.den, asked.num};
     if (encoder.codec.time_base == seconds) return;
@@ -38,8 +37,8 @@ void ReturnToAskedFrameRate(tVcEncoderContext& encoder) {
     encoder.pictures_since_rate_check = kVcRateCheckInterval;
 }
 
-void CountKeyPicture(tVcEncoderContext& encoder, std::optional<uint32_t> time_ms) {
-    if (!encoder.codec.coded_frame->key_frame) {
+void CountKeyPicture(tVcEncoderHandle& encoder, std::optional<uint32_t> time_ms) {
+    if (!encoder.codec.coded_frame.key_frame) {
         ++encoder.pictures_since_key;
         return;
     }
@@ -50,7 +49,7 @@ void CountKeyPicture(tVcEncoderContext& encoder, std::optional<uint32_t> time_ms
     encoder.last_key_time_ms = time_ms;
 }
 
-void CountRate(tVcEncoderContext& encoder, int64_t time, uint64_t bytes) {
+void CountRate(tVcEncoderHandle& encoder, int64_t time, uint64_t bytes) {
     const tVcRational& picture = encoder.codec.time_base;
     const int64_t duration =
         encoder.last_time != kVcNoTime
@@ -66,7 +65,7 @@ void CountRate(tVcEncoderContext& encoder, int64_t time, uint64_t bytes) {
 }
 
 // The caller's picture as the coder takes it, or why there is none.
-tVcResult Prepare(tVcEncoderContext& encoder, const uint8_t* samples, tVcFrame& frame) {
+tVcResult Prepare(tVcEncoderHandle& encoder, const uint8_t* samples, tVcFrame& frame) {
     const tVcPicture* picture =
         encoder.converter.Run(vc_picture_fill(samples, encoder.source_layout));
     if (!picture) return tVcResult::Failed;
@@ -76,7 +75,7 @@ tVcResult Prepare(tVcEncoderContext& encoder, const uint8_t* samples, tVcFrame& 
     return tVcResult::Ok;
 }
 
-void SendPackets(tVcEncoderContext& encoder, uint32_t time_ms, bool ends_picture) {
+void SendPackets(tVcEncoderHandle& encoder, uint32_t time_ms, bool ends_picture) {
     const tVcEncSettings& settings = encoder.codec.settings;
     while (const uint32_t next = h264_rtp_pack_next_size(*encoder.packer)) {
         if (next > encoder.packet.size()) encoder.packet.resize(next);
@@ -90,32 +89,10 @@ void SendPackets(tVcEncoderContext& encoder, uint32_t time_ms, bool ends_picture
     }
 }
 
-}  // namespace
-
-void vc_enc_set_time_base(tVcEncoderContext& encoder, tVcRational seconds) {
-    seconds.den = std::max(seconds.den, seconds.num);
-    encoder.codec.time_base = seconds;
-    h264_set_framerate(encoder.codec);
-}
-
-void vc_enc_packet_callback(tVcCodecContext& codec, std::span<const uint8_t> unit, bool is_last) {
-    auto& encoder = *static_cast<tVcEncoderContext*>(codec.unit_opaque);
-    if (!encoder.packer) return;
-    const auto time_ms = uint32_t(codec.coded_frame->pts / 1000);
-
-    auto added = h264_rtp_pack_add(*encoder.packer, unit, time_ms);
-    while (added == h264_rtp_pack_result::Pending) {
-        SendPackets(encoder, time_ms, false);
-        added = h264_rtp_pack_add(*encoder.packer, unit, time_ms);
-    }
-    if (added == h264_rtp_pack_result::Ready || is_last) SendPackets(encoder, time_ms, is_last);
-}
-
-tVcResult vc_enc_encode(tVcEncoderContext& encoder, std::span<uint8_t> out, size_t& written,
-                        const tVcEncInput& input) {
-    written = 0;
-    tVcCodecContext& codec = encoder.codec;
-    if (!encoder.is_open) return tVcResult::WrongState;
+tVcResult Encode(tVcEncoderHandle& encoder, std::span<uint8_t> out, size_t& written,
+                 const tVcEncInput& input) {
+    tH264Encoder& codec = encoder.codec;
+    if (!codec.coder) return tVcResult::WrongState;
     if (out.empty()) return tVcResult::InvalidArgument;
     if (!input.picture) return tVcResult::Ok;  // the coder holds nothing back
 
@@ -138,7 +115,7 @@ tVcResult vc_enc_encode(tVcEncoderContext& encoder, std::span<uint8_t> out, size
     frame.reference_index = input.reference_index;
     frame.store_index = input.store_index;
 
-    const int size = vc_codec_encode(codec, out, frame);
+    const int size = h264_encode(codec, out, frame);
     if (size <= 0) return tVcResult::Failed;
     written = size_t(size);
     if (!encoder.packer) vc_avg_add(*encoder.averages.size, written);
@@ -147,14 +124,51 @@ tVcResult vc_enc_encode(tVcEncoderContext& encoder, std::span<uint8_t> out, size
     return tVcResult::Ok;
 }
 
-tVcEncStatistics vc_enc_get_statistics(const tVcEncoderContext& encoder) {
-    tVcEncStatistics statistics;
-    const tVcEncoderAverages& averages = encoder.averages;
+}  // namespace
+
+void vc_enc_set_time_base(tVcEncoderHandle& encoder, tVcRational seconds) {
+    seconds.den = std::max(seconds.den, seconds.num);
+    encoder.codec.time_base = seconds;
+    h264_set_params(encoder.codec);
+}
+
+void vc_enc_packet_callback(void* handle, std::span<const uint8_t> unit, bool is_last) {
+    auto& encoder = *static_cast<tVcEncoderHandle*>(handle);
+    if (!encoder.packer) return;
+    const auto time_ms = uint32_t(encoder.codec.coded_frame.pts / 1000);
+
+    auto added = h264_rtp_pack_add(*encoder.packer, unit, time_ms);
+    while (added == h264_rtp_pack_result::Pending) {
+        SendPackets(encoder, time_ms, false);
+        added = h264_rtp_pack_add(*encoder.packer, unit, time_ms);
+    }
+    if (added == h264_rtp_pack_result::Ready || is_last) SendPackets(encoder, time_ms, is_last);
+}
+
+tVcResult VcEncEncode(tVcEncoderHandle* handle, std::span<uint8_t> out, size_t* written,
+                      const tVcEncInput& input) {
+    size_t bytes = 0;
+    size_t& count = written ? *written : bytes;
+    count = 0;
+    if (!handle) return tVcResult::NoHandle;
+    if (!handle->conversion) return Encode(*handle, out, count, input);
+
+    if (!input.picture) return tVcResult::InvalidArgument;
+    tVcEncInput with_band = input;
+    with_band.picture = handle->conversion->Compose(input.picture);
+    if (!with_band.picture) return tVcResult::BadPicture;
+    return Encode(*handle, out, count, with_band);
+}
+
+tVcResult VcEncGetStatistics(tVcEncoderHandle* handle, tVcEncStatistics* result) {
+    if (!handle || !result) return tVcResult::NoHandle;
+    tVcEncStatistics& statistics = *result = {};
+    const tVcEncoderAverages& averages = handle->averages;
     statistics.bit_rate = uint32_t(DivideRounded(vc_avg_get(*averages.rate), kRateScale));
     statistics.coded_size = uint32_t(vc_avg_get(*averages.size));
     statistics.key_interval = uint32_t(vc_avg_get(*averages.key_interval));
-    statistics.last_key_time_ms = encoder.last_key_time_ms;
-    const h264e_context* coder = h264_get_context(encoder.codec);
+    statistics.last_key_time_ms = handle->last_key_time_ms;
+    const auto& coder = handle->codec.coder;
     statistics.motion_detected = coder && coder->motion_detected;
 
     // Cameras run at whole rates or at those of television, 1000/1001 of them.
@@ -167,5 +181,5 @@ tVcEncStatistics vc_enc_get_statistics(const tVcEncoderContext& encoder) {
         const int32_t divisor = std::gcd(rate, scale);
         statistics.frame_rate = {rate / divisor, scale / divisor};
     }
-    return statistics;
+    return tVcResult::Ok;
 }
