@@ -1,29 +1,199 @@
+#include <algorithm>
+#include <memory>
 #include <new>
+#include <vector>
 
 #include "vcodec/decoder/band_output.h"
-#include "vcodec/decoder/decoder_context.h"
+#include "vcodec/decoder/h264_stream_decoder.h"
+#include "vcodec/filter/post_filter_chain.h"
+#include "vcodec/h264/packets/rtp_depacketizer.h"
+#include "vcodec/lib/converter.h"
 #include "vcodec/lib/decoder_interface.h"
 
+// One decoder of the codec library, with all that stands between a payload and a caller's picture.
 struct tVcDecoderHandle {
-    std::unique_ptr<tVcDecoderContext> decoder;
+    uint32_t options = kVcOptionLowDelay;
+    bool is_open = false;
+
+    tH264StreamDecoder stream;
+    std::vector<uint8_t> unpacked;  // what the last payload held, as a byte stream
+    tVcDecInput pending;            // its rest, when it held two pictures
+
+    tPostFilterChain post_filters;
+    std::vector<uint8_t> grey;  // a chroma plane, for pictures without colours
+
+    tVcImageFormat wanted;          // as the caller gave it; what is 0 follows the picture
+    tVcImageFormat destination;     // as the last picture has it
+    int32_t width = 0, height = 0;  // of the last picture before the converter
+    tVcConverter converter;
+
+    uint32_t time_ms = 0;     // of the last picture
+    bool after_loss = false;  // the last picture may have damage
+
     bool converts = false;  // see kVcOptionConversion
     tBandOutput band;
-    // Since something was lost, until a whole key picture.
-    bool is_damaged = false;
+    bool is_damaged = false;  // since something was lost, until a whole key picture
 };
 
 namespace {
 
+using tOutcome = tH264StreamDecoder::tOutcome;
+
+// What a decoder's options are reported with; the others are the encoder's.
+constexpr uint32_t kDecoderOptions = 0x200C003F;
+
+// Fills in what the caller left open. False when no picture can have this format.
+bool FollowPicture(const tVcDecoderHandle& decoder, tVcImageFormat& format) {
+    if (format.width == 0) format.width = decoder.width;
+    if (format.height == 0) format.height = decoder.height;
+    const auto usual = vc_picture_layout(format.format, format.width, format.height);
+    if (!usual) return false;
+    for (int i = 0; i < 3; ++i) {
+        if (format.linesize[i] == 0) format.linesize[i] = usual->linesize[i];
+    }
+    return vc_format_valid(format);
+}
+
+// The visible part of a decoded picture.
+tVcPicture Crop(const tVcFrame& frame, int32_t& width, int32_t& height) {
+    int32_t left = 0, top = 0;
+    if (frame.crop_left + frame.crop_right < width) {
+        left = frame.crop_left;
+        width -= left + frame.crop_right;
+    }
+    if (frame.crop_top + frame.crop_bottom < height) {
+        top = frame.crop_top;
+        height -= top + frame.crop_bottom;
+    }
+    tVcPicture picture = frame;
+    picture.data[0] += ptrdiff_t(top) * picture.linesize[0] + left;
+    for (int i = 1; i < 3; ++i) {
+        picture.data[i] += ptrdiff_t(top / 2) * picture.linesize[i] + left / 2;
+    }
+    return picture;
+}
+
+void TakeOutColours(tVcDecoderHandle& decoder, tVcPicture& picture, int32_t width, int32_t height) {
+    const int32_t row = vc_chroma_size(width);
+    decoder.grey.resize(size_t(row) * size_t(vc_chroma_size(height)), 128);
+    for (int i = 1; i < 3; ++i) {
+        picture.data[i] = decoder.grey.data();
+        picture.linesize[i] = row;
+    }
+}
+
+// Brings the stream's last picture into the caller's format.
+tVcResult Output(tVcDecoderHandle& decoder, tVcDecOutput& output) {
+    const tVcFrame& frame = decoder.stream.Picture();
+    int32_t width = decoder.stream.Width(), height = decoder.stream.Height();
+    tVcPicture picture = Crop(frame, width, height);
+    if (decoder.post_filters.IsOn()) {
+        const int32_t macroblocks = (decoder.stream.Width() + 15) / 16;
+        picture = decoder.post_filters.Run(picture, width, height, decoder.stream.Quantisers(),
+                                           macroblocks);
+    }
+    if (decoder.options & kVcOptionLumaOnly) TakeOutColours(decoder, picture, width, height);
+
+    const int half = decoder.options & kVcOptionHalfSize ? 1 : 0;
+    decoder.width = (width + half) >> half;
+    decoder.height = (height + half) >> half;
+    tVcImageFormat& format = decoder.destination;
+    format = decoder.wanted;
+    if (!FollowPicture(decoder, format)) {
+        decoder.wanted = format = {};
+        return tVcResult::BadPicture;
+    }
+    if (!decoder.converter.Init({format.format, format.width, format.height},
+                                {tVcPixelFormat::Yuv420p, width, height}, &format.linesize)) {
+        return tVcResult::OutOfMemory;
+    }
+    const tVcPicture* converted = decoder.converter.Run(picture);
+    if (!converted) return tVcResult::Failed;
+    for (int i = 0; i < 3; ++i) {
+        format.linesize[i] = converted->linesize[i];
+        format.offset[i] =
+            converted->data[i] ? uint32_t(converted->data[i] - converted->data[0]) : 0;
+    }
+
+    // A picture without a time has the last one's.
+    if (frame.input_time != kVcNoTime) decoder.time_ms = uint32_t(frame.input_time / 1000);
+    decoder.after_loss = frame.after_loss;
+    output.picture = converted->data[0];
+    output.time_ms = decoder.time_ms;
+    output.is_key = frame.key_frame;
+    return tVcResult::Ok;
+}
+
+std::span<const uint8_t> Unpack(tVcDecoderHandle& decoder, std::span<const uint8_t> payload) {
+    decoder.unpacked.resize(std::max(decoder.unpacked.size(), h264_rtp_unpack_size(payload)));
+    return std::span(decoder.unpacked).first(h264_rtp_unpack(decoder.unpacked, payload));
+}
+
+tH264StreamDecoder::tResult Feed(tVcDecoderHandle& decoder, const tVcDecInput& input) {
+    const int64_t time = input.time_ms ? int64_t(*input.time_ms) * 1000 : kVcNoTime;
+    return decoder.stream.Decode({input.data, time, input.after_loss, input.ends_picture});
+}
+
+// What the last call left over. Whether it gave a picture.
+bool DecodePending(tVcDecoderHandle& decoder, tVcDecOutput& output) {
+    if (decoder.pending.data.empty()) return false;
+    const auto result = Feed(decoder, decoder.pending);
+    decoder.pending.data = decoder.pending.data.subspan(result.consumed);
+    output.has_errors = result.has_errors;
+    return result.outcome == tOutcome::Picture;
+}
+
+tVcResult FollowFormat(tVcDecoderHandle& decoder, const tVcImageFormat& format) {
+    decoder.wanted = decoder.destination = format;
+    tVcImageFormat followed = format;
+    if (FollowPicture(decoder, followed)) {
+        decoder.destination = followed;
+    } else if (followed.width != 0) {
+        decoder.wanted = decoder.destination = {};
+        return tVcResult::BadPicture;
+    }
+    return tVcResult::Ok;
+}
+
+tVcResult DecodeOne(tVcDecoderHandle& decoder, const tVcDecInput& input, tVcDecOutput& output) {
+    output = {};
+    if (!decoder.is_open) return tVcResult::WrongState;
+    if (DecodePending(decoder, output)) return Output(decoder, output);
+
+    const bool has_payloads = decoder.options & kVcOptionRtpPayloads;
+    tVcDecInput stream = input;
+    if (has_payloads) stream.data = Unpack(decoder, input.data);
+    if (input.data.empty() || decoder.options & kVcOptionWholePictures) stream.ends_picture = true;
+    const auto result = Feed(decoder, stream);
+
+    output.consumed = result.consumed;
+    output.has_errors |= result.has_errors;
+    if (has_payloads) {
+        // A payload of the next picture comes again as it is; half a payload can't.
+        const auto rest = stream.data.subspan(result.consumed);
+        const bool comes_again = result.consumed == 0 && !rest.empty();
+        output.consumed = comes_again ? 0 : input.data.size();
+        if (!comes_again) decoder.pending = {rest, input.time_ms, false, input.ends_picture};
+    }
+    switch (result.outcome) {
+        case tOutcome::Picture:
+            return Output(decoder, output);
+        case tOutcome::Failed:
+            return tVcResult::Failed;
+        default:
+            return tVcResult::NoPicture;
+    }
+}
+
 // Decides what the caller sees of a decoded picture.
 tVcResult Deliver(tVcDecoderHandle& handle, tVcDecOutput& output) {
-    const bool has_damage = handle.decoder->after_loss;
+    const bool has_damage = handle.after_loss;
     if (output.is_key) handle.is_damaged = false;
     if (has_damage) handle.is_damaged = true;
     if (has_damage || (handle.is_damaged && !handle.converts)) return tVcResult::NoPicture;
     if (!handle.converts) return tVcResult::Ok;
 
-    output.picture =
-        handle.band.Convert(output.picture, handle.decoder->destination, handle.is_damaged);
+    output.picture = handle.band.Convert(output.picture, handle.destination, handle.is_damaged);
     return output.picture ? tVcResult::Ok : tVcResult::BadPicture;
 }
 
@@ -33,12 +203,8 @@ tVcResult VcDecCreate(tVcDecoderHandle** handle, tVcCodecType type) {
     if (!handle) return tVcResult::NoHandle;
     *handle = nullptr;
     if (type != tVcCodecType::H264) return tVcResult::Failed;
-    std::unique_ptr<tVcDecoderHandle> created(new (std::nothrow) tVcDecoderHandle);
-    if (!created) return tVcResult::OutOfMemory;
-    created->decoder = vc_dec_create();
-    if (!created->decoder) return tVcResult::Failed;
-    *handle = created.release();
-    return tVcResult::Ok;
+    *handle = new (std::nothrow) tVcDecoderHandle;
+    return *handle ? tVcResult::Ok : tVcResult::OutOfMemory;
 }
 
 tVcResult VcDecDestroy(tVcDecoderHandle** handle) {
@@ -50,61 +216,72 @@ tVcResult VcDecDestroy(tVcDecoderHandle** handle) {
 
 tVcResult VcDecGetSettings(tVcDecoderHandle* handle, uint32_t* options) {
     if (!handle || !options) return tVcResult::NoHandle;
-    *options = handle->decoder->options | (handle->converts ? kVcOptionConversion : 0);
+    *options = handle->options | (handle->converts ? kVcOptionConversion : 0);
     return tVcResult::Ok;
 }
 
-tVcResult VcDecSetSettings(tVcDecoderHandle* handle, const uint32_t* options) {
-    if (!handle || !options) return tVcResult::NoHandle;
-    const tVcResult result = vc_dec_set_settings(*handle->decoder, *options & ~kVcOptionConversion);
-    if (result != tVcResult::Ok) return result;
-    handle->converts = *options & kVcOptionConversion;
+tVcResult VcDecSetSettings(tVcDecoderHandle* handle, const uint32_t* wanted) {
+    constexpr uint32_t kBothInputs = kVcOptionWholePictures | kVcOptionRtpPayloads;
+    if (!handle || !wanted) return tVcResult::NoHandle;
+    if (handle->is_open) return tVcResult::WrongState;
+    const uint32_t options = *wanted & ~kVcOptionConversion;
+    if (options & ~kVcOptionsAllowed) return tVcResult::InvalidOptions;
+    if ((options & kBothInputs) == kBothInputs) return tVcResult::InvalidOptions;
+    handle->options = options & kDecoderOptions;
+    handle->converts = *wanted & kVcOptionConversion;
     // The band can only be taken from the picture as it was decoded.
-    if (handle->converts) vc_dec_set_dest_format(*handle->decoder, {});
+    if (handle->converts) FollowFormat(*handle, {});
     return tVcResult::Ok;
 }
 
 tVcResult VcDecGetDestFormat(tVcDecoderHandle* handle, tVcImageFormat* format) {
     if (!handle) return tVcResult::NoHandle;
     if (!format) return tVcResult::InvalidArgument;
-    *format = handle->converts ? handle->band.Format() : handle->decoder->destination;
+    *format = handle->converts ? handle->band.Format() : handle->destination;
     return tVcResult::Ok;
 }
 
 tVcResult VcDecSetDestFormat(tVcDecoderHandle* handle, const tVcImageFormat* format) {
     if (!handle) return tVcResult::NoHandle;
     if (!format) return tVcResult::InvalidArgument;
-    return handle->converts ? handle->band.SetFormat(*format)
-                            : vc_dec_set_dest_format(*handle->decoder, *format);
+    return handle->converts ? handle->band.SetFormat(*format) : FollowFormat(*handle, *format);
 }
 
 tVcResult VcDecGetPostfilter(tVcDecoderHandle* handle, tVcPostfilterSettings* settings) {
     if (!handle || !settings) return tVcResult::NoHandle;
-    *settings = handle->decoder->post_filters.Settings();
+    *settings = handle->post_filters.Settings();
     return tVcResult::Ok;
 }
 
 tVcResult VcDecSetPostfilter(tVcDecoderHandle* handle, const tVcPostfilterSettings* settings) {
     if (!handle || !settings) return tVcResult::NoHandle;
-    tPostFilterChain& filters = handle->decoder->post_filters;
+    tPostFilterChain& filters = handle->post_filters;
     filters.Set(*settings);
-    handle->decoder->stream.ExportQuantisers(filters.NeedsQuantisers());
+    handle->stream.ExportQuantisers(filters.NeedsQuantisers());
     return tVcResult::Ok;
 }
 
 tVcResult VcDecUseBudget(tVcDecoderHandle* handle, std::shared_ptr<tPictureBudget> budget) {
     if (!handle) return tVcResult::NoHandle;
-    handle->decoder->stream.UseBudget(std::move(budget));
+    handle->stream.UseBudget(std::move(budget));
     return tVcResult::Ok;
 }
 
 tVcResult VcDecOpen(tVcDecoderHandle* handle) {
-    return handle ? vc_dec_open(*handle->decoder) : tVcResult::NoHandle;
+    if (!handle) return tVcResult::NoHandle;
+    VcDecClose(handle);
+    handle->stream.ExportQuantisers(handle->post_filters.NeedsQuantisers());
+    handle->is_open = handle->stream.Open();
+    return handle->is_open ? tVcResult::Ok : tVcResult::Failed;
 }
 
 tVcResult VcDecClose(tVcDecoderHandle* handle) {
     if (!handle) return tVcResult::NoHandle;
-    vc_dec_close(*handle->decoder);
+    handle->stream.Close();
+    handle->pending = {};
+    handle->time_ms = 0;
+    handle->width = handle->height = 0;
+    handle->is_open = false;
     return tVcResult::Ok;
 }
 
@@ -120,7 +297,7 @@ tVcResult VcDecDecode(tVcDecoderHandle* handle, const tVcDecInput& input, tVcDec
     // A picture held back must not cost the data that ended it.
     do {
         rest.data = input.data.subspan(consumed);
-        result = vc_dec_decode(*handle->decoder, rest, output);
+        result = DecodeOne(*handle, rest, output);
         consumed += output.consumed;
         has_errors |= output.has_errors;
         if (result == tVcResult::Ok) {
