@@ -2,6 +2,7 @@
 #include "engine/channel_video.h"
 
 #include "base/codec_types.h"
+#include "base/video_codec_traits.h"
 #include "engine/media_engine.h"
 #include "perf/perf_monitor.h"
 #include "video/send/encoder_rate_mode.h"
@@ -181,7 +182,7 @@ void tChannelVideo::EncodeStep(bool) {
     tArsVideoMode mode;
     GetVideoMode(mode);
     // A client's codec may make more than it is asked for.
-    const bool isOurs = mode.codecType == CT_VIDEO_H264;
+    const bool isOurs = GetVideoCodecTraits(mode.codecType).isOurs;
     channel_.GetQueue().SetFixedRate(isOurs ? GetMadeRate(mode) : 0);
     encoder_->EncodeStep();
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/codec_types.h"
+#include "base/video_codec_traits.h"
 #include "engine/channel_video.h"
 #include "engine/media_engine.h"
 #include "video/client_video.h"
@@ -93,7 +94,7 @@ uint32_t tChannelVideo::ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderP
         params.codecType = codecType;
     }
     // First: what is refused changes nothing.
-    if (codecType == CT_VIDEO_H264 && encoder.width != 0 && encoder.height != 0 &&
+    if (GetVideoCodecTraits(codecType).isOurs && encoder.width != 0 && encoder.height != 0 &&
         !VideoCodecTakesSize(codecType, encoder.width, encoder.height)) {
         log_.Print(kLogErrors, "Can't set encoder params");
         return ZEL_FAILED;

@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "base/codec_types.h"
-#include "base/video_codec_factors.h"
+#include "base/video_codec_traits.h"
 
 namespace {
 
@@ -61,10 +60,6 @@ double LowerFromTheTop(size_t count, double deficit, double floor, Value value, 
 }
 
 }  // namespace
-
-bool tEncoderBalancer::IsScalable(uint32_t codecType) {
-    return codecType == CT_VIDEO_H264 || codecType == CT_VIDEO_H264_SVC;
-}
 
 template <class Test>
 tEncoderBalancer::Chosen tEncoderBalancer::Choose(Test test) const {
@@ -225,7 +220,7 @@ double tEncoderBalancer::RaiseFrameRateCaps(double surplus, double step) {
 
 double tEncoderBalancer::LimitPictureArea(double deficit) {
     Chosen chosen = Choose([](const auto& encoder) {
-        return IsScalable(encoder.codecType) && MeanArea(encoder) > kLeastArea &&
+        return GetVideoCodecTraits(encoder.codecType).isScaled && MeanArea(encoder) > kLeastArea &&
                double(encoder.wallTicks) > LeastAreaTicks(encoder);
     });
     double all = 0;
@@ -260,8 +255,8 @@ double tEncoderBalancer::LimitPictureArea(double deficit) {
 double tEncoderBalancer::RaisePictureArea(double surplus) {
     Chosen chosen = Choose([this](const auto& encoder) {
         const uint32_t limit = encoder.wanted.area;
-        return IsScalable(encoder.codecType) && encoder.uniformSize && encoder.areaTime != 0 &&
-               now_ - encoder.areaTime >= kAreaHoldMs &&
+        return GetVideoCodecTraits(encoder.codecType).isScaled && encoder.uniformSize &&
+               encoder.areaTime != 0 && now_ - encoder.areaTime >= kAreaHoldMs &&
                (limit == 0 || double(encoder.width) * encoder.height / limit >= 0.9f) &&
                (encoder.wanted.frameRate > kUsualFloor || encoder.frameRateCycles >= kSteadyCycles);
     });

@@ -13,9 +13,6 @@ class tEncoderBalancer {
 public:
     explicit tEncoderBalancer(tPerfEncoders& encoders) : encoders_(encoders) {}
 
-    // Whether encoders of this type can make their pictures smaller.
-    static bool IsScalable(uint32_t codecType);
-
     // Once a second, with fresh statistics. `headroom`: how far the loads are below their
     // thresholds.
     void Balance(uint32_t now, double headroom);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/video_codec_traits.h"
 #include "platform/per_process.h"
 
 namespace {
@@ -40,7 +41,7 @@ double GetRate(const std::vector<Sample>& samples, uint32_t now) {
 }
 
 template <class Sample>
-double GetLoad(const std::vector<Sample>& samples, uint64_t Sample::* ticks) {
+double GetLoad(const std::vector<Sample>& samples, uint64_t Sample::*ticks) {
     uint64_t sum = 0;
     for (const Sample& sample : samples) sum += sample.*ticks;
     return double(sum) / kPerfWindowTicks;
@@ -335,7 +336,7 @@ void tPerfMonitor::CollectOrders() {
         const auto found = encoders_.find(channel.encoder);
         if (found == encoders_.end()) continue;
         tPerfEncoderRecord& encoder = found->second;
-        const bool scalable = tEncoderBalancer::IsScalable(encoder.codecType);
+        const bool scalable = GetVideoCodecTraits(encoder.codecType).isScaled;
         if (!scalable) encoder.wanted.area = encoder.applied.area = 0;
 
         tPerfEncoderRecord::Limits limits = encoder.wanted;

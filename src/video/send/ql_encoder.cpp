@@ -2,6 +2,7 @@
 
 #include "base/codec_types.h"
 #include "base/ntp_time.h"
+#include "base/video_codec_traits.h"
 #include "image/scalers.h"
 #include "perf/perf_monitor.h"
 #include "platform/cpu_time.h"
@@ -76,7 +77,9 @@ void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
 tPictureView tQLEncoderImpl::CutToShape(const tPictureView& picture) const {
     const tQLEncoderParams params = GetParams();
     const Size size = params.codec.codedSize.value_or(Size{});
-    if (params.codecType != CT_VIDEO_H264 || size.width == 0 || size.height == 0) return picture;
+    if (!GetVideoCodecTraits(params.codecType.value_or(0)).isOurs || size.width == 0 ||
+        size.height == 0)
+        return picture;
     const tPictureView part = CropToShape(picture, {size.width, size.height, picture.format, {}});
     const uint64_t left = uint64_t{part.width} * part.height;
     const uint64_t whole = uint64_t{picture.width} * picture.height;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/codec_types.h"
+#include "base/video_codec_traits.h"
 #include "video/send/ql_encoder.h"
 
 namespace {
@@ -110,7 +111,7 @@ bool tQLEncoderImpl::SetCodecType(uint32_t codecType) {
     }
     codecType_ = codecType;
     tVideoCodecParams params;
-    if (codecType == CT_VIDEO_H264) params = kept_;
+    if (GetVideoCodecTraits(codecType).isOurs) params = kept_;
     params.frameRate = frameRate_;
     codec_->SetParams(params);
     codec_->GetParams(params);
@@ -128,7 +129,7 @@ void tQLEncoderImpl::KeepSettings() {
     if (!codec_) return;
     tVideoCodecParams now;
     codec_->GetParams(now);
-    if (codecType_ == CT_VIDEO_H264) {
+    if (GetVideoCodecTraits(codecType_).isOurs) {
         kept_ = now;
         kept_.speed = speed_;
         kept_.sourceFormat.reset();
@@ -185,7 +186,7 @@ bool tQLEncoderImpl::SetFecType(const tFecScheme& scheme) {
 }
 
 tQLEncoderImpl::Size tQLEncoderImpl::LimitSize(const Size& size) const {
-    if (codecType_ != CT_VIDEO_H264) return size;
+    if (!GetVideoCodecTraits(codecType_).isScaled) return size;
     uint64_t area = uint64_t{size.width} * size.height;
     if (pixelPercent_ != 0) area = std::min(area, area * pixelPercent_ / 100);
     if (limits_.area != 0) area = std::min<uint64_t>(area, limits_.area);
