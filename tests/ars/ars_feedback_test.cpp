@@ -111,7 +111,8 @@ TEST(ArsFeedback, IsNeverReadPastItsEnd) {
             report[random() % report.size()] = uint8_t(random() % 8);
         }
         report.resize(random() % (report.size() + 8));
-        Parse(report);
+        constexpr size_t kSmallestRecord = 24;
+        EXPECT_LE(Parse(report).size() * kSmallestRecord, report.size());
     }
 }
 

@@ -424,6 +424,13 @@ TEST_F(DecoderTest, PushingPullingAndSettingMayMeet) {
     for (int16_t i = 1; i < 200; ++i) Push(i);
     mixing.join();
     setting.join();
+
+    decoder_.SetParams({.minimumDelay = 0, .mute = false});
+    decoder_.ResetAllJitterBuffers();
+    for (int16_t i = 1000; i < 1004; ++i) Push(i);
+    clock_.Advance(20);
+    const std::vector<int16_t> heard = Listen(6);
+    for (const int16_t i : {1002, 1003}) EXPECT_EQ(std::ranges::count(heard, i), 1) << i;
 }
 
 // From packet 4 on it has twice the rate.

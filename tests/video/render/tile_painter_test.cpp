@@ -72,8 +72,14 @@ TEST_P(TilePainters, Agree) {
     }
 }
 
-// The client may place a picture anywhere.
+// The client may place a picture anywhere; the others are drawn all the same.
 TEST_P(TilePainters, TakeAnyPlace) {
+    const tTile other{Picture(kRgb24, 64, 48), {100, 40, 164, 88}};
+    constexpr size_t kInOther = (60 * kWidth + 130) * 4;
+    const uint8_t plain = Paint(plain_, {&other, 1})[kInOther];
+    const uint8_t graphics = Paint(*graphics_, {&other, 1})[kInOther];
+    ASSERT_NE(plain, 200);
+    ASSERT_NE(graphics, 200);
     constexpr int32_t kLeast = INT32_MIN, kMost = INT32_MAX;
     const tVideoRenderRect places[] = {
         {kLeast, kLeast, kMost, kMost}, {0, 0, kMost, kMost},
@@ -83,9 +89,9 @@ TEST_P(TilePainters, TakeAnyPlace) {
     };
     for (const auto& place : places) {
         for (const auto format : {kI420, kRgb24}) {
-            const tTile tile{Picture(format, 64, 48), place};
-            Paint(plain_, {&tile, 1});
-            Paint(*graphics_, {&tile, 1});
+            const tTile tiles[] = {{Picture(format, 64, 48), place}, other};
+            EXPECT_EQ(Paint(plain_, tiles)[kInOther], plain) << place.left;
+            EXPECT_EQ(Paint(*graphics_, tiles)[kInOther], graphics) << place.left;
         }
     }
 }
