@@ -88,7 +88,6 @@ public:
     // Every participant's sound as it is played.
     tAudioDataHook& GetAudioDataHook();
 
-    const char* GetName() const { return ""; }
     uint32_t GetLogLevel() const { return log_.GetLevel(); }
     bool SetLogLevel(uint32_t level) { return log_.SetLevel(level); }
     int32_t GetError() const { return log_.GetError(); }

@@ -7,7 +7,6 @@
 // the answers. Times are ticks in ms. Its owner's lock guards it.
 class tRetransmission {
 public:
-    static constexpr uint32_t kDefaultLimit = 500;
     static constexpr uint32_t kHighestLimit = 2000;
 
     // The longest wait after the packet behind it; 0: lost packets aren't asked for.
@@ -34,7 +33,7 @@ public:
     void Restart();  // the stream; what was learned of the line stays by half
 
 private:
-    uint32_t limit_ = kDefaultLimit;
+    uint32_t limit_ = 0;
     uint32_t hold_ = 0;
     uint32_t raisedAt_ = 0;
     uint32_t longestWait_ = 0;  // of late

@@ -155,7 +155,10 @@ TEST(VideoParticipant, WantsNoKeyPictureOfSomebodySilent) {
 // more than can be decoded.
 TEST(VideoParticipant, TakesTurnsWhenThereIsTooMuchToDecode) {
     Channel channel;
-    for (const uint32_t peer : {3, 4}) channel.decoder.RegisterParticipant(peer);
+    tVideoParticipantParams patient;
+    patient.rtxJBDelay = 500;
+    for (const uint32_t peer : {3, 4})
+        channel.decoder.RegisterParticipant(peer)->SetParams(patient);
     const auto first = channel.decoder.GetParticipant(3);
     first->AddListener(&channel);
     for (uint32_t picture = 0; picture < 30; ++picture, channel.clock.Advance(40)) {
@@ -231,6 +234,7 @@ TEST(VideoParticipant, ThreadsMeetWithoutHarm) {
         tVideoParticipantParams params;
         params.deblock = true;
         params.renderDelay = i;
+        params.rtxJBDelay = 500;
         participant->SetParams(params);
         participant->GetStatistics();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

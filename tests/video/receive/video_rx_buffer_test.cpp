@@ -10,6 +10,8 @@ using testing::ElementsAre;
 namespace {
 
 struct Buffer {
+    Buffer() { buffer.SetRtxJBDelay(500); }
+
     ManualClock clock{0xFFFFFF00};  // close to the wrap on purpose
     tRawPool pool{8488};
     tVideoRxBuffer buffer{clock};
