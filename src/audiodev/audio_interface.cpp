@@ -86,8 +86,8 @@ void AudioInterface::StopWatching() {
 }
 
 int32_t AudioInterface::Open(const tAudioDeviceParams& params, CaptureMode mode) {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     CloseDevices();
     params_ = params;
     captureMode_ = mode;
@@ -96,8 +96,8 @@ int32_t AudioInterface::Open(const tAudioDeviceParams& params, CaptureMode mode)
 }
 
 int32_t AudioInterface::Start() {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     if (!IsRenderOpen()) {
         CloseDevices();
         if (const int32_t result = OpenCapture()) return result;
@@ -107,14 +107,14 @@ int32_t AudioInterface::Start() {
 }
 
 void AudioInterface::Stop() {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     CloseDevices();
 }
 
 void AudioInterface::Close() {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     CloseDevices();
     inputLock_.Release();
 }
@@ -169,15 +169,15 @@ void AudioInterface::CloseDevices() {
 }
 
 bool AudioInterface::IsUpToDate(bool wantsMicrophone) {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     return device_.IsUpToDate(Dir::Render) &&
            (!wantsMicrophone || device_.IsUpToDate(Dir::Capture));
 }
 
 bool AudioInterface::OpenMicrophone() {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     captureMode_ = CaptureMode::Optional;
     int32_t result = OpenCapture();
     if (result == kDeviceOk && !IsRenderOpen()) result = OpenRender();
@@ -187,8 +187,8 @@ bool AudioInterface::OpenMicrophone() {
 }
 
 void AudioInterface::CloseMicrophone() {
-    const tLockGuard guardA(lockA_);
-    const tLockGuard guardB(lockB_);
+    const tLockGuard switching(switchingLock_);
+    const tLockGuard devices(devicesLock_);
     route_.OnCaptureStopping();
     wrapper_.StopCapture();
     captureMode_ = CaptureMode::Optional;
@@ -209,11 +209,11 @@ int32_t AudioInterface::SetOutputDeviceName(const char* name) {
 
 template <class Select>
 int32_t AudioInterface::SwitchDevice(Select select) {
-    const tLockGuard guardA(lockA_);
+    const tLockGuard switching(switchingLock_);
     gains_.Enable(false);
     int32_t result;
     {
-        const tLockGuard guardB(lockB_);
+        const tLockGuard devices(devicesLock_);
         route_.BeginDeviceChange();
         result = select();
         route_.EndDeviceChange(IsCaptureOpen());
@@ -283,7 +283,7 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
 }
 
 uint32_t AudioInterface::GetMixerCapabilities(bool hasInput, bool hasOutput) {
-    const tLockGuard guard(lockB_);
+    const tLockGuard guard(devicesLock_);
     uint32_t flags = 0;
     const auto add = [&](uint32_t flag, bool holds) { flags |= holds ? flag : 0; };
     const auto isAudible = [&](RecordingLine line) {
@@ -313,22 +313,22 @@ bool AudioInterface::HasOtherUsableInput(const std::string& thisId) {
 }
 
 uint32_t AudioInterface::GetRecordingLine() {
-    const tLockGuard guard(lockB_);
+    const tLockGuard guard(devicesLock_);
     return uint32_t(route_.GetRecordingLine());
 }
 
 bool AudioInterface::SetRecordingLine(uint32_t type) {
-    const tLockGuard guard(lockB_);
+    const tLockGuard guard(devicesLock_);
     return route_.SetRecordingLine(RecordingLine(type));
 }
 
 bool AudioInterface::GetStereoMixMode(bool& active) {
-    const tLockGuard guard(lockB_);
+    const tLockGuard guard(devicesLock_);
     return route_.GetStereoMixMode(active);
 }
 
 bool AudioInterface::SetStereoMixMode(bool enable) {
-    const tLockGuard guard(lockB_);
+    const tLockGuard guard(devicesLock_);
     return route_.SetStereoMixMode(enable);
 }
 
@@ -391,7 +391,7 @@ void AudioInterface::OnMessage(uint32_t message, uintptr_t token, uintptr_t cont
     // Changes come in bursts: the lists are read when nothing more has come for a while.
     if (message != kMixerControlChange) return CheckLater(500);
 
-    const tLockGuard guard(lockB_);
+    const tLockGuard guard(devicesLock_);
     if (token == inputMixer_->GetHandle()) {
         route_.Follow();
         uint16_t volume;

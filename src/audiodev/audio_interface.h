@@ -195,8 +195,8 @@ private:
     const Services services_;
     tLog* const log_;
 
-    tLock lockA_{LockRank::DeviceA, "devices A"};
-    mutable tLock lockB_{LockRank::DeviceB, "devices B"};
+    tLock switchingLock_{LockRank::DeviceSwitching, "switching of devices"};
+    mutable tLock devicesLock_{LockRank::Devices, "devices"};
     tAudioDeviceParams params_;
     CaptureMode captureMode_ = CaptureMode::Required;
     DeviceLock inputLock_;

@@ -29,7 +29,7 @@ public:
     void Register(tCachedFile& file) {
         const std::lock_guard owner(startStop_);
         {
-            const std::lock_guard guard(lock_);
+            const tLockGuard guard(lock_);
             files_.push_back(&file);
         }
         if (!IsRunning()) Start();
@@ -39,7 +39,7 @@ public:
         const std::lock_guard owner(startStop_);
         bool last;
         {
-            const std::lock_guard guard(lock_);
+            const tLockGuard guard(lock_);
             while (file.FlushStep(true) > 0) {
             }
             std::erase(files_, &file);
@@ -54,7 +54,7 @@ private:
     void ThreadProc() override {
         SetThreadPriority(ThreadPriority::BelowNormal);
         while (!StopEvent().Wait(kWakeMs)) {
-            const std::lock_guard guard(lock_);
+            const tLockGuard guard(lock_);
             for (tCachedFile* file : files_) {
                 while (file->FlushStep(false) > 0) {
                 }

@@ -92,7 +92,7 @@ const char* GetEngineVersion() {
 
 bool SetLogFolder(const char* path) {
     Folder& folder = LogFolder();
-    const std::lock_guard guard(folder.lock);
+    const tLockGuard guard(folder.lock);
     folder.path.clear();
     if (!path) return true;
     if (std::strlen(path) >= kMaxFolder) return false;
@@ -102,13 +102,13 @@ bool SetLogFolder(const char* path) {
 
 void GetLogFolder(char* out, size_t size) {
     Folder& folder = LogFolder();
-    const std::lock_guard guard(folder.lock);
+    const tLockGuard guard(folder.lock);
     SafeStrCpy(out, folder.path.c_str(), size);
 }
 
 bool MakeLogFilePath(const char* name, std::string& out) {
     Folder& folder = LogFolder();
-    const std::lock_guard guard(folder.lock);
+    const tLockGuard guard(folder.lock);
     const bool both = !folder.path.empty() && !IsStrEmpty(name);
     out = folder.path + (both ? "/" : "") + (name ? name : "");
     return out.size() + 1 < kMaxPath;
@@ -125,8 +125,8 @@ bool tLog::IsLogging(uint32_t level) const {
 
 bool tLog::SetLevel(uint32_t level) {
     if (level > kLogFull) return false;
-    const std::lock_guard fileGuard(fileLock_);
-    const std::lock_guard printGuard(printLock_);
+    const tLockGuard fileGuard(fileLock_);
+    const tLockGuard printGuard(printLock_);
     error_ = 0;
 
     const uint32_t before = GetLevel();
@@ -173,7 +173,7 @@ void tLog::Print(uint32_t level, const char* format, ...) {
 
 void tLog::VPrint(uint32_t level, const char* format, va_list arguments) {
     if (!Wants(level)) return;
-    const std::lock_guard guard(printLock_);
+    const tLockGuard guard(printLock_);
     if (!MayRepeat(level, format)) return;
     char text[kLineRoom];
     std::vsnprintf(text, sizeof text, format, arguments);
@@ -209,14 +209,14 @@ bool tLog::BeginCall(uint32_t level, std::string& name, const char* format, va_l
     std::vsnprintf(text + kPrefix, sizeof text - kPrefix, format, arguments);
     name.assign(text + kPrefix, std::min(std::strcspn(text + kPrefix, "|("), kMaxCallName));
 
-    const std::lock_guard guard(printLock_);
+    const tLockGuard guard(printLock_);
     WriteLine(GetLevel(), text);
     ++depths_[CurrentThreadId()];
     return true;
 }
 
 void tLog::EndCall(const std::string& name) {
-    const std::lock_guard guard(printLock_);
+    const tLockGuard guard(printLock_);
     const auto depth = depths_.find(CurrentThreadId());
     if (depth != depths_.end() && --depth->second == 0) depths_.erase(depth);
 

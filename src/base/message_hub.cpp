@@ -17,14 +17,14 @@ void tMessageHub::Stop() {
 
 void tMessageHub::Post(uint32_t message, uintptr_t first, uintptr_t second) {
     {
-        const std::lock_guard guard(lock_);
+        const tLockGuard guard(lock_);
         queue_.push_back({message, first, second});
     }
     wake_.Set();
 }
 
 uint32_t tMessageHub::Subscribe(tiMessageHandler& handler, uint32_t message) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (++lastCookie_ == 0) ++lastCookie_;
     subscribers_.push_back({lastCookie_, message, &handler});
     return lastCookie_;

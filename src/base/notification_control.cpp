@@ -58,7 +58,7 @@ struct tNotificationControl::Handlers {
 
     template <typename Function>
     void Set(Pair<Function>& pair, Function function, void* context) {
-        const std::lock_guard guard(lock);
+        const tLockGuard guard(lock);
         pair = {function, context};
     }
 };
@@ -148,7 +148,7 @@ uint32_t tNotificationControl::AddTimer(tiTimerHandler& handler, uint32_t period
     if (periodMs != 0) periodMs = std::max(periodMs, kShortestPeriodMs);
     uint32_t id;
     {
-        const std::lock_guard guard(timerLock_);
+        const tLockGuard guard(timerLock_);
         if (++lastTimer_ == 0) ++lastTimer_;
         id = lastTimer_;
         Insert(std::make_unique<Timer>(Timer{id, &handler, periodMs, clock_.TickMs() + firstMs}));
@@ -165,7 +165,7 @@ void tNotificationControl::Insert(std::unique_ptr<Timer> timer) {
 }
 
 bool tNotificationControl::DropTimer(uint32_t id) {
-    const std::lock_guard guard(timerLock_);
+    const tLockGuard guard(timerLock_);
     if (running_ && running_->id == id) {
         running_->killed = true;
         return true;

@@ -33,7 +33,7 @@ private:
 
 void tOwedCalls::Post(uint32_t owner, Call call, Kind kind) {
     {
-        const std::lock_guard guard(queueLock_);
+        const tLockGuard guard(queueLock_);
         if (spare_.empty()) spare_.emplace_back();
         spare_.front() = {next_++, owner, kind, std::move(call)};
         queue_.splice(queue_.end(), spare_, spare_.begin());
@@ -42,12 +42,12 @@ void tOwedCalls::Post(uint32_t owner, Call call, Kind kind) {
 }
 
 uint64_t tOwedCalls::End() {
-    const std::lock_guard guard(queueLock_);
+    const tLockGuard guard(queueLock_);
     return next_;
 }
 
 bool tOwedCalls::Take(const Share& share, Item& out) {
-    const std::lock_guard guard(queueLock_);
+    const tLockGuard guard(queueLock_);
     for (auto item = queue_.begin(); item != queue_.end() && item->number < share.before; ++item) {
         if (share.owner != 0 && item->owner != share.owner) continue;
         if (item->kind == Kind::Handler && !share.handlers) continue;
@@ -99,7 +99,7 @@ void tOwedCalls::Finish(uint32_t owner) {
 }
 
 void tOwedCalls::Fence() {
-    const std::lock_guard guard(run_);
+    const tLockGuard guard(run_);
 }
 
 void tOwedCalls::FenceHandlers() {

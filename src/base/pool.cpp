@@ -142,7 +142,7 @@ void* tBlockPool::Alloc(size_t size) {
 void tBlockPool::Free(void* block) {
     auto* const header = reinterpret_cast<BlockHeader*>(static_cast<std::byte*>(block) - kHeader);
     Chunk& chunk = *static_cast<Chunk*>(header->chunk);
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     chunk.free = new (block) FreeBlockLink{chunk.free};
     if (++chunk.unused < chunk.blocks) return;
     std::erase(inUse_, &chunk);
@@ -152,7 +152,7 @@ void tBlockPool::Free(void* block) {
 size_t tBlockPool::Purge() {
     std::vector<Chunk*> chunks;
     {
-        const std::lock_guard guard(lock_);
+        const tLockGuard guard(lock_);
         chunks = empty_;
         empty_.clear();  // its room is needed again
     }
@@ -165,7 +165,7 @@ size_t tBlockPool::Purge() {
 }
 
 uint32_t tBlockPool::ChunksInUse() const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     return static_cast<uint32_t>(inUse_.size());
 }
 

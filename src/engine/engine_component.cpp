@@ -1,7 +1,7 @@
 #include "engine/engine_component.h"
 
 uint32_t tEngineComponent::Open() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (++opened_ > 1) return 0;
     const uint32_t result = OpenImpl();
     if (result != 0) Close();
@@ -9,19 +9,19 @@ uint32_t tEngineComponent::Open() {
 }
 
 void tEngineComponent::Close() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (opened_ != 0 && --opened_ == 0) CloseImpl();
 }
 
 void tEngineComponent::CloseAll() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (opened_ == 0) return;
     opened_ = 0;
     CloseImpl();
 }
 
 uint32_t tEngineComponent::Start() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (++started_ > 1) return 0;
     const uint32_t result = StartImpl();
     if (result != 0) Stop();
@@ -29,6 +29,6 @@ uint32_t tEngineComponent::Start() {
 }
 
 void tEngineComponent::Stop() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (started_ != 0 && --started_ == 0) StopImpl();
 }

@@ -1,7 +1,7 @@
 #include "engine/object_registry.h"
 
 uint32_t tObjectRegistry::Register(std::shared_ptr<tApiObject> object) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (object->IsStopped()) return 0;
     if (object->GetId() != 0) return object->GetId();
     do {
@@ -14,7 +14,7 @@ uint32_t tObjectRegistry::Register(std::shared_ptr<tApiObject> object) {
 }
 
 std::shared_ptr<tApiObject> tObjectRegistry::Unregister(tApiObject& object) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     const auto node = objects_.extract(object.GetId());
     object.id_ = 0;
     object.registry_ = nullptr;
@@ -22,13 +22,13 @@ std::shared_ptr<tApiObject> tObjectRegistry::Unregister(tApiObject& object) {
 }
 
 std::shared_ptr<tApiObject> tObjectRegistry::Find(uint32_t id, ApiObjectType type) const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     const auto found = objects_.find(id);
     return found != objects_.end() && found->second->GetType() == type ? found->second : nullptr;
 }
 
 std::shared_ptr<tApiObject> tObjectRegistry::FindNext(uint32_t id, ApiObjectType type) const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     for (auto next = objects_.upper_bound(id); next != objects_.end(); ++next) {
         if (next->second->GetType() == type) return next->second;
     }
@@ -39,7 +39,7 @@ void tObjectRegistry::StopAll() {
     for (;;) {
         std::shared_ptr<tApiObject> object;
         {
-            const std::lock_guard guard(lock_);
+            const tLockGuard guard(lock_);
             if (objects_.empty()) return;
             object = objects_.begin()->second;
         }

@@ -30,8 +30,8 @@ enum class LockRank : int {
     AudioState,
     Playback,
 
-    DeviceA,
-    DeviceB,
+    DeviceSwitching,
+    Devices,
     GainThreadControl,
 
     Decoder,
@@ -100,8 +100,7 @@ enum class LockRank : int {
 };
 
 // The engine's one lock: recursive, with a place in the order above. Debug and sanitizer builds end
-// the program when the order is broken; a release build pays nothing for it.
-// Works with std::lock_guard and std::unique_lock.
+// the program when the order is broken; a release build pays nothing for it. A tLockGuard takes it.
 class tLock {
 public:
     explicit tLock(LockRank rank, const char* name) : rank_(rank), name_(name) {}
