@@ -1,4 +1,4 @@
-// How a channel's participants arrive and are played.
+// What is known of those who speak in a channel, and how they are played.
 #include "engine/channel_audio.h"
 #include "engine/media_engine.h"
 

@@ -10,8 +10,8 @@
 class Event;
 class tMediaChannel;
 
-// What a channel leaves to its medium: tChannelAudio knows sound. A part may use all of its channel
-// that is public, from its construction on.
+// What a channel leaves to its medium: tChannelAudio knows sound, tChannelVideo pictures. A part
+// may use all of its channel that is public, from its construction on.
 //
 // Locks: "API" is the API lock alone, so that the part may wait for threads of its own; "channel"
 // is the API and the channel lock; "session" is the session lock, mostly below the channel lock.

@@ -1,4 +1,4 @@
-// How a channel's participants are shown, and what is known of them.
+// What is known of those who are seen in a channel, and how they are shown.
 #include <algorithm>
 
 #include "engine/channel_video.h"

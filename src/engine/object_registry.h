@@ -7,8 +7,8 @@
 #include "engine/api_object.h"
 #include "platform/lock.h"
 
-// The client's players and recorders by their ids. Any thread; objects are called and freed outside
-// the lock.
+// The client's players, recorders and renderers by their ids. Any thread; objects are called and
+// freed outside the lock.
 class tObjectRegistry {
 public:
     ~tObjectRegistry() { StopAll(); }

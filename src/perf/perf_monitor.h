@@ -14,9 +14,10 @@
 #include "platform/thread.h"
 
 // Watches the load of the process and of the machine, and what coding and showing video costs.
-// While it runs, its thread looks once a second, has video encoders work cheaper before the machine
-// is overloaded, and tells the channels what their participants cost. Any thread may call, holding
-// locks before the monitor's cycle lock; reports also under the locks of encoders and decoders.
+// While it runs, its thread looks once a second and has video encoders work cheaper before the
+// machine is overloaded. Channels may listen to what their participants cost; today's don't. Any
+// thread may call, holding locks before the monitor's cycle lock; reports also under the locks of
+// encoders and decoders.
 class tPerfMonitor {
 public:
     struct tTimes {

@@ -5,6 +5,7 @@
 #include "video/capture/capture_source.h"
 
 // Makes what a camera delivers into the pictures that the engine asked for, on the camera's thread.
+// It ends the camera's graph, as a renderer does elsewhere, but shows nothing.
 class CVideoRenderer {
 public:
     CVideoRenderer(tLog& log, tFrameSink sink) : log_(log), sink_(std::move(sink)) {}

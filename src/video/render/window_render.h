@@ -5,8 +5,8 @@
 #include "platform/window/window_surface.h"
 #include "video/render/render_sink.h"
 
-// Draws the pictures in a window of the client, as the RENDER_FLAG_... say. The window's thread
-// draws; the sink's own only hands it the newest picture.
+// A sink that fills a window of the client, as the RENDER_FLAG_... say; tVideoRender shows several
+// people in one. The window's thread draws; the sink's own only hands it the newest picture.
 class tWindowRender final : public tRenderSink, private tiWindowEvents {
 public:
     tWindowRender(tVideoFramePool& pool, std::unique_ptr<tWindowSurface> surface)
