@@ -10,6 +10,7 @@
 #include "device_path.h"
 #include "signals.h"
 #include "support/allocation_counter.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -213,10 +214,10 @@ TEST_F(SamplePathTest, GainControlLiftsAMicrophoneThatStandsTooLow) {
 }
 
 TEST_F(SamplePathTest, TracesHoldEveryStageOfTheProcessor) {
-    char folder[] = "/tmp/traces_test.XXXXXX";
+    const TemporaryFolder folder;
     char before[512];
     GetLogFolder(before, sizeof before);
-    ASSERT_TRUE(SetLogFolder(mkdtemp(folder)));
+    ASSERT_TRUE(SetLogFolder(folder.Path().c_str()));
     path.SetTraces(tSampleTraces::Open(log));
     Run(1000);
     size_t quanta = 0;
@@ -230,10 +231,8 @@ TEST_F(SamplePathTest, TracesHoldEveryStageOfTheProcessor) {
         {"slv_sync.pcm", 640},   {"slv_echo.pcm", 640},   {"slv_aececho.pcm", 320},
         {"slv_aecref.pcm", 320}, {"slv_aecres.pcm", 320}, {"slv_res.pcm", 320}};
     for (const auto& [name, bytes] : files) {
-        EXPECT_EQ(std::filesystem::file_size(std::filesystem::path(folder) / name), quanta * bytes)
-            << name;
+        EXPECT_EQ(std::filesystem::file_size(folder / name), quanta * bytes) << name;
     }
-    std::filesystem::remove_all(folder);
 }
 
 TEST(HighPassFilter, TakesTheOffsetAway) {

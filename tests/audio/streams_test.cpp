@@ -10,18 +10,13 @@
 #include "audio/streams/audio_stream_sink.h"
 #include "audio/streams/sound_stream_reader.h"
 #include "signals.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
 class StreamsTest : public testing::Test {
 protected:
-    StreamsTest() {
-        char name[] = "/tmp/streams_test.XXXXXX";
-        folder_ = mkdtemp(name);
-    }
-    ~StreamsTest() override { Shell("rm -r " + folder_); }
-
-    std::string Path(const char* name) const { return folder_ + "/" + name; }
+    std::string Path(const char* name) const { return folder_ / name; }
 
     static bool Shell(const std::string& command) { return std::system(command.c_str()) == 0; }
 
@@ -79,7 +74,7 @@ protected:
         return Chunk("RIFF", body);
     }
 
-    std::string folder_;
+    const TemporaryFolder folder_;
 };
 
 std::string Floats(std::initializer_list<float> values) {

@@ -9,24 +9,18 @@
 #include <vector>
 
 #include "base/cached_file.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
 class LogTest : public testing::Test {
 protected:
-    void SetUp() override {
-        char name[] = "/tmp/zel-log-XXXXXX";
-        folder_ = mkdtemp(name);
-        ASSERT_TRUE(SetLogFolder(folder_.c_str()));
-    }
-    void TearDown() override {
-        std::filesystem::remove_all(folder_);
-        SetLogFolder(nullptr);
-    }
+    LogTest() { SetLogFolder(folder_.Path().c_str()); }
+    ~LogTest() override { SetLogFolder(nullptr); }
 
     // Lines without CR LF, time stamps shown as T.
     std::vector<std::string> Lines(const std::string& name) {
-        std::ifstream file(folder_ + "/" + name, std::ios::binary);
+        std::ifstream file(folder_ / name, std::ios::binary);
         std::vector<std::string> lines;
         for (std::string line; std::getline(file, line);) {
             EXPECT_TRUE(line.ends_with('\r')) << line;
@@ -41,7 +35,7 @@ protected:
         return lines;
     }
 
-    std::string folder_;
+    const TemporaryFolder folder_;
 };
 
 }  // namespace
@@ -126,5 +120,5 @@ TEST_F(LogTest, CachedFileKeepsOneMegabyteAndWritesItAllAtTheEnd) {
     ASSERT_TRUE(file.Open("data.bin"));
     EXPECT_EQ(file.Write(data.data(), data.size()), 0x100000u);
     file.Close();
-    EXPECT_EQ(std::filesystem::file_size(folder_ + "/data.bin"), 0x100000u);
+    EXPECT_EQ(std::filesystem::file_size(folder_ / "data.bin"), 0x100000u);
 }

@@ -66,9 +66,8 @@ TEST_F(LifeCycle, RefusesAPathThatIsTooLong) {
 }
 
 TEST_F(LifeCycle, LogsWhereAndAsMuchAsItWasTold) {
-    char folder[] = "/tmp/zel_engine_test_XXXXXX";
-    ASSERT_NE(mkdtemp(folder), nullptr);
-    ASSERT_EQ(zelSetLogPath(folder), 0u);
+    const TemporaryFolder folder;
+    ASSERT_EQ(zelSetLogPath(folder.Path().c_str()), 0u);
     ASSERT_EQ(ZelaudioSetLvl(3), 0u);
     ASSERT_EQ(ZelInit(), 0u);
     ASSERT_EQ(ZelaudioSetLvl(1), 0u);
@@ -77,7 +76,7 @@ TEST_F(LifeCycle, LogsWhereAndAsMuchAsItWasTold) {
     EXPECT_EQ(level, 1u);
     ASSERT_EQ(ZelExit(), 0u);
 
-    std::ifstream file(std::string(folder) + "/MediaEngine.log", std::ios::binary);
+    std::ifstream file(folder / "MediaEngine.log", std::ios::binary);
     const std::string log{std::istreambuf_iterator<char>(file), {}};
     EXPECT_TRUE(log.starts_with(std::string(80, '-') + "\r\n")) << log;
     EXPECT_TRUE(std::regex_search(
@@ -85,7 +84,6 @@ TEST_F(LifeCycle, LogsWhereAndAsMuchAsItWasTold) {
         std::regex(R"(Logging FULL Started\. Version: "3\.2\.0\.381", File: "MediaEngine\.log")")))
         << log;
     EXPECT_NE(log.find("\r\nLogging FULL Restarted To ERRORS.\r\n"), std::string::npos) << log;
-    std::filesystem::remove_all(folder);
 }
 
 TEST_F(LifeCycle, TheLogOfPicturesFollowsTheFolder) {

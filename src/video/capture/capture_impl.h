@@ -59,7 +59,7 @@ public:
     std::vector<float> EnumFrameRates(const tImageFormat& format);
 
     // Brightness, focus and so on of an open camera, by the numbers of CameraProperty. 19: it has
-    // nothing of that kind. Values below the least become the least.
+    // nothing of that kind. Values below the least become the least. No export leads here yet.
     uint32_t GetCameraProperty(uint32_t id, CameraControl& control);
     uint32_t SetCameraProperty(uint32_t id, int32_t value, std::optional<bool> automatic);
 

@@ -67,7 +67,8 @@ public:
     void ResetStatistics();
     void RequestIntra() { SetIntraRequest(true); }
 
-    // Called once, in a decode step without locks, with the size of the first picture.
+    // Called once, in a decode step without locks, with the size of the first picture. For those
+    // who must know it before they show anything; today's renderers follow the format instead.
     using FirstPictureCallback = std::function<void(uint32_t width, uint32_t height)>;
     void SetFirstPictureCallback(FirstPictureCallback callback);
 

@@ -5,11 +5,11 @@
 
 #include <cmath>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <numbers>
 
 #include "platform/audio/device_lock.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -46,14 +46,9 @@ double Level(const std::vector<int16_t>& sound, double hz, uint32_t rate) {
 
 class VirtualAudioFiles : public testing::Test {
 protected:
-    VirtualAudioFiles() {
-        char name[] = "/tmp/virtual_audio_XXXXXX";
-        folder_ = mkdtemp(name);
-    }
-    ~VirtualAudioFiles() override { std::filesystem::remove_all(folder_); }
-    std::string Path(const char* name) const { return folder_ + "/" + name; }
+    std::string Path(const char* name) const { return folder_ / name; }
 
-    std::string folder_;
+    const TemporaryFolder folder_;
     ManualClock clock_{0xFFFFFF00};  // the tick wraps during the tests
 };
 
