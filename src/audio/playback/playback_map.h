@@ -16,8 +16,7 @@ class tSpeechEnh;
 
 // Plays sounds for the engine: into the speaker's mix, on a device of their own for ringing, or as
 // a sequence of tones. Keeps the devices running while anybody plays into the mixer, and a moment
-// longer. One thread at a time plays and breaks off: so will exports for ringing, which clients do
-// with a player today.
+// longer. One thread at a time plays and breaks off.
 class tPlaybackMap final : private tThread {
 public:
     tPlaybackMap(tLog& log, tSpeechEnh& audio, AudioBackend& backend);
