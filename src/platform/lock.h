@@ -68,7 +68,6 @@ enum class LockRank : int {
     CodecList,
     HookList,
     ResamplerTables,
-    DumpManager,
     SoundSystem,
     WindowSystem,
 

@@ -1,32 +1,25 @@
 #include "rtp/session.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <ranges>
 #include <utility>
 
 #include "platform/host_info.h"
-#include "rtp/dump_writer.h"
 #include "rtp/transport.h"
-
-namespace {
-
-std::string LogFileName(uint32_t channelId) {
-    return "QueltaSession." + std::to_string(channelId) + ".log";
-}
-
-}  // namespace
 
 tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
                    tiPlayoutInfo* playout, tiNotificationPost* notifier, const Clock& clock)
     : channelId_(channelId),
-      pool_(pool),
       codecs_(codecs),
-      playout_(playout),
-      notifier_(notifier),
       clock_(clock),
-      log_(LogFileName(channelId), "Quelta Session", clock),
+      log_("QueltaSession." + std::to_string(channelId) + ".log", "Quelta Session", clock),
       processTick_(clock.TickMs()),
       reportStepTick_(processTick_),
       timeoutStepTick_(processTick_),
+      alarms_(channelId, playout, notifier),
+      sent_(pool),
+      dump_(channelId),
       outRecords_(3) {
     sentReports_.reserve(kSentReports);
 }
@@ -51,7 +44,7 @@ bool tSession::Open(bool audio, bool video) {
     }
     TellPayloadMaps();
     processTick_ = reportStepTick_ = clock_.TickMs();
-    if (dumping_) OpenDumpFiles();
+    dump_.Open(channel_->id);
     return true;
 }
 
@@ -92,9 +85,7 @@ void tSession::Close() {
     tLockGuard guard(lock_);
     RemoveAllPeers();
     CloseLibrary();
-    CloseDumpFiles();
-    if (dumpWriter_ != 0) tDumpWriterManager::Instance().Close(dumpWriter_);
-    dumpWriter_ = 0;
+    dump_.Close();
 }
 
 void tSession::CloseLibrary() {
@@ -118,7 +109,7 @@ void tSession::RemoveAllPeers() {
     while (!peers_.empty()) RemovePeer(peers_.begin());
     lostSsrc_ = 0;
     keepAlive_.clear();
-    ClearHistory();
+    sent_.Clear();
 }
 
 void tSession::RemovePeer(std::map<uint32_t, Peer>::iterator peer) {
@@ -145,13 +136,8 @@ uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
     RTP_PeerParams params;
     params.flags = RTP_PeerParams::kOther;
     params.payloadMap = &peerMap_;
-    if (source.fromRtp) {
-        params.flags |= RTP_PeerParams::kRtpAddress;
-        params.rtpAddress = source.address;
-    } else {
-        params.flags |= RTP_PeerParams::kRtcpAddress;
-        params.rtcpAddress = source.address;
-    }
+    params.flags |= source.fromRtp ? RTP_PeerParams::kRtpAddress : RTP_PeerParams::kRtcpAddress;
+    (source.fromRtp ? params.rtpAddress : params.rtcpAddress) = source.address;
     if (!source.cname.empty()) {
         params.flags |= RTP_PeerParams::kCname;
         params.cname = source.cname;
@@ -225,11 +211,8 @@ void tSession::SetEncryption(tPacketCipher* cipher) {
     tLockGuard guard(lock_);
     cipher_ = cipher;
     keepAlive_.clear();
-    if (cipher == nullptr) {
-        seen_.reset();
-    } else if (!seen_) {
-        seen_ = std::make_unique<tSeenPackets>();
-    }
+    if (!cipher) seen_.reset();
+    if (cipher && !seen_) seen_ = std::make_unique<tSeenPackets>();
 }
 
 tPacketCipher* tSession::GetEncryption() {
@@ -249,18 +232,8 @@ uint32_t tSession::GetPeerCount() {
 
 uint32_t tSession::GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip) {
     tLockGuard guard(lock_);
-    if (ids == nullptr) return static_cast<uint32_t>(peers_.size());
-    uint32_t copied = 0;
-    for (const auto& [id, peer] : peers_) {
-        if (skip != 0) {
-            --skip;
-        } else if (copied < maxCount) {
-            ids[copied++] = id;
-        } else {
-            break;
-        }
-    }
-    return copied;
+    auto wanted = peers_ | std::views::keys | std::views::drop(skip) | std::views::take(maxCount);
+    return static_cast<uint32_t>(std::ranges::copy(wanted, ids).out - ids);
 }
 
 tSession::Peer* tSession::FindPeer(uint32_t id) {
@@ -290,77 +263,27 @@ uint32_t tSession::FindPeerBySSRC(uint32_t ssrc) {
 }
 
 bool tSession::PrepareBeforeFEC(RTP_Packet& packet) {
-    RTP_Error error;
-    {
-        tLockGuard library(libraryLock_);
-        if (channel_ == nullptr) return false;
-        error = RTP_MultiSessionPrepareBeforeFEC(*channel_, packet, clock_.TickMs());
-    }
-    return CheckLibrary("RTP_MultiSessionPrepareBeforeFEC", error);
+    return RunWithFec("RTP_MultiSessionPrepareBeforeFEC", RTP_MultiSessionPrepareBeforeFEC, packet);
 }
 
 bool tSession::ProcessAfterFEC(RTP_Packet& packet) {
-    RTP_Error error;
-    {
-        tLockGuard library(libraryLock_);
-        if (channel_ == nullptr) return false;
-        error = RTP_MultiSessionProcessAfterFEC(*channel_, packet, clock_.TickMs());
-    }
-    return CheckLibrary("RTP_MultiSessionProcessAfterFEC", error);
+    return RunWithFec("RTP_MultiSessionProcessAfterFEC", RTP_MultiSessionProcessAfterFEC, packet);
+}
+
+bool tSession::RunWithFec(const char* name, FecCall* call, RTP_Packet& packet) {
+    tLockGuard library(libraryLock_);
+    if (channel_ == nullptr) return false;
+    const RTP_Error error = call(*channel_, packet, clock_.TickMs());
+    library.unlock();
+    return CheckLibrary(name, error);
 }
 
 void tSession::EnableDump(bool on) {
     tLockGuard guard(lock_);
-    if (dumping_ == on) return;
-    dumping_ = on;
-    if (on && channel_) OpenDumpFiles();
-    if (!on) CloseDumpFiles();
-}
-
-void tSession::OpenDumpFiles() {
-    const auto open = [&](tWin32File& file, const char* kind) {
-        char name[64];
-        std::snprintf(name, sizeof name, "%s-%u-%08X.brtp", kind, channelId_, channel_->id);
-        std::string path;
-        // Only for their owner: they hold what was said.
-        if (MakeLogFilePath(name, path)) file.Open(path, tWin32File::Mode::Write, false, 0600);
-    };
-    open(inputDump_, "input");
-    open(outputDump_, "output");
-}
-
-void tSession::CloseDumpFiles() {
-    inputDump_.Close();
-    outputDump_.Close();
+    dump_.Enable(on);
 }
 
 bool tSession::SetDumpFile(const char* name) {
     tLockGuard guard(lock_);
-    tDumpWriterManager& manager = tDumpWriterManager::Instance();
-    const uint32_t writer = name ? manager.Open(name) : 0;
-    if (name && writer == 0) return false;
-    if (dumpWriter_ != 0) manager.Close(dumpWriter_);
-    dumpWriter_ = writer;
-    return true;
-}
-
-void tSession::DumpRtp(tWin32File& file, std::span<uint8_t> packet, uint32_t codecType,
-                       uint32_t now) {
-    if (file.IsOpen() && !packet.empty() && packet.size() <= kLongestDumped) {
-        const auto header = MakeDumpHeader(now, packet.size());
-        dumpRecord_.assign(header.begin(), header.end());
-        dumpRecord_.insert(dumpRecord_.end(), packet.begin(), packet.end());
-        file.Write(std::as_bytes(std::span(dumpRecord_)));
-    }
-    if (dumpWriter_ == 0 || packet.size() < 2) return;
-    // Whoever reads the file knows the static payload types, not this call's.
-    const uint8_t real = packet[1];
-    const uint8_t known = GetDefaultPayloadType(codecType);
-    if (known != 0xFF) packet[1] = static_cast<uint8_t>((real & 0x80) | known);
-    tDumpWriterManager::Instance().Write(dumpWriter_, packet);
-    packet[1] = real;
-}
-
-void tSession::DumpRtcp(std::span<const uint8_t> compound) {
-    if (dumpWriter_ != 0) tDumpWriterManager::Instance().Write(dumpWriter_, compound);
+    return dump_.SetFile(name);
 }

@@ -11,12 +11,13 @@
 
 #include "base/codec_types.h"
 #include "base/log.h"
-#include "base/notification_control.h"
 #include "base/pool.h"
-#include "platform/file.h"
 #include "platform/lock.h"
+#include "rtp/peer_alarms.h"
 #include "rtp/rtp_library.h"
 #include "rtp/seen_packets.h"
+#include "rtp/sent_packets.h"
+#include "rtp/session_dump.h"
 #include "rtp/session_services.h"
 #include "rtp/source_track.h"
 #include "zelaudiolib.h"
@@ -51,33 +52,10 @@ protected:
     ~tiCodecClockInfo() = default;
 };
 
-struct tPlayoutInfo {
-    uint32_t received = 0;  // packets
-    uint32_t lost = 0;
-    uint32_t waitingMs = 0;  // media that wait to be played
-};
-
-// How a peer is played, for the alarms; false when that isn't known.
-class tiPlayoutInfo {
-public:
-    virtual bool GetPlayoutInfo(uint32_t peer, tPlayoutInfo& info) = 0;
-
-protected:
-    ~tiPlayoutInfo() = default;
-};
-
 struct tPayloadTypeItem {
     uint32_t codecType;
     uint8_t payloadType;  // 128 and above: take the codec out of the map
     uint32_t clockRate;   // 0: the codec's own
-};
-
-// When a peer becomes worth a notification; 0xFFFFFFFF is never.
-struct tPeerAlarmThresholds {
-    static constexpr uint32_t kOff = 0xFFFFFFFF;
-    uint32_t silenceMs = kOff;
-    uint32_t lossPerMille = kOff;
-    uint32_t waitingMs = kOff;
 };
 
 // Each returns the bytes written to `output`, 0 to refuse.
@@ -121,8 +99,7 @@ public:
 
     uint32_t GetSSRC();
     uint32_t GetPeerCount();
-    // Without `ids` the number of peers. Ascending.
-    uint32_t GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip);
+    uint32_t GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip);  // ascending
     bool IsPeerRegistered(uint32_t peer);
     uint32_t GetPeerSSRC(uint32_t peer);
     uint32_t FindPeerBySSRC(uint32_t ssrc);
@@ -192,24 +169,14 @@ private:
         tSeenPackets::Mark newest = 0;   // of an encrypted call
         bool moved = false;              // it was followed to another address
         bool present = false;            // it has sent media or a report of RTCP
-        bool silent = false;             // its alarm was raised
         std::vector<std::string> texts;  // empty until the first item arrives
 
         // Their ages hold the tick, until somebody asks.
         tZelReceiverReport aboutPeer{};
         tZelSenderReport ofPeer{};
         tZelReceiverReport byPeer{};
-
-        struct RateSample {
-            uint32_t all;
-            uint32_t lost;
-        };
-        std::array<RateSample, 5> rates{};
-        uint32_t nextRate = 0;
-        uint32_t rateCount = 0;
-        double PushRate(RateSample sample);
+        tPeerAlarms::Peer alarm;
     };
-    struct SentPacket;
     struct SentReport {
         uint32_t ntpMiddle;
         uint32_t tick;
@@ -239,6 +206,8 @@ private:
         DeliverSourceEvents();
         return CheckLibrary(name, error);
     }
+    using FecCall = RTP_Error(RTP_Channel&, RTP_Packet&, uint32_t now);
+    bool RunWithFec(const char* name, FecCall* call, RTP_Packet& packet);  // of the FEC hooks
     void DeliverSourceEvents();
     bool CheckLibrary(const char* name, RTP_Error error);
 
@@ -275,12 +244,7 @@ private:
 
     bool PackAndSend(const RTP_Packet& packet, bool keep, bool remember = false);
     bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep, bool remember);
-    void KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
-                               uint32_t now);
-    // `spare` bytes of what may be sent again are left to others.
-    void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks, uint32_t spare);
-    void AgeHistory(uint32_t now);
-    void ClearHistory();
+    void Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks, const RTP_Address& sender);
     bool SendRtcp(std::span<uint8_t> compound);
     bool PackAndSendRtcp(std::span<const RTCP_Packet> records);
     RTCP_Packet& StartReceiverReport();  // the first of outRecords_; returns the second
@@ -289,11 +253,10 @@ private:
 
     void SendDueReport(uint32_t now);
     static tZelReceiverReport ReportOf(const RTCP_ReportBlock& block, uint32_t now);
+    static tZelSenderReport SenderReportOf(const RTCP_Packet& report, uint32_t now);
     void RecordSentReport(const RTCP_Packet& report, uint32_t now);
-    bool FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const;
     void ForgiveSilence(uint32_t now, uint32_t pause);
-    void CheckSilence(uint32_t now);
-    void CheckRates(uint32_t now);
+    void CheckAlarms(uint32_t now);
     bool RemoveSilentPeers(uint32_t now);  // false: there are more
     void MakeRoom(uint32_t now);           // for new peers
 
@@ -302,16 +265,8 @@ private:
     void TellPayloadMaps();
     AppPayload* FindAppPayload(uint32_t payloadType);
 
-    void OpenDumpFiles();
-    void CloseDumpFiles();
-    void DumpRtp(tWin32File& file, std::span<uint8_t> packet, uint32_t codecType, uint32_t now);
-    void DumpRtcp(std::span<const uint8_t> compound);
-
     const uint32_t channelId_;
-    tRawPool& pool_;
     tiCodecClockInfo& codecs_;
-    tiPlayoutInfo* const playout_;
-    tiNotificationPost* const notifier_;
     const Clock& clock_;
     tLog log_;
 
@@ -341,9 +296,8 @@ private:
     uint32_t processTick_;
     uint32_t reportStepTick_;
     uint32_t timeoutStepTick_;
-    uint32_t rateStepTick_ = 0;
     uint32_t peerTimeoutMs_ = 30000;
-    tPeerAlarmThresholds thresholds_;
+    tPeerAlarms alarms_;
     static constexpr size_t kSentReports = 11;  // the last one and ten before it
     std::vector<SentReport> sentReports_;       // newest first
     tZelSenderReport lastSenderReport_{};
@@ -353,30 +307,18 @@ private:
     uint16_t lastSequence_ = 0;
     uint32_t lastTimestamp_ = 0;      // as it went out
     std::vector<uint8_t> keepAlive_;  // the last of them, enciphered
-    SentPacket* oldestSent_ = nullptr;
-    SentPacket* newestSent_ = nullptr;
-    uint32_t sentBytes_ = 0;  // of all these
-    // What may be sent again at present, about half of what is sent anyway. On a line that is too
-    // full, answers to all requests would leave no room for anything else.
-    static constexpr uint32_t kResendBytes = 10'000;
-    static constexpr uint32_t kPartnersBytes = 5'000;  // of these, only for whom we send to
-    uint32_t resendCredit_ = kResendBytes;
-    std::atomic<uint32_t> retransmitWindowMs_{1000};
+    tSentPackets sent_;
 
     std::vector<AppPayload> appPayloads_;
     tZelAppRtcpCallback appRtcpCallback_ = nullptr;
     void* appRtcpContext_ = nullptr;
 
-    bool dumping_ = false;
-    tWin32File inputDump_;
-    tWin32File outputDump_;
-    uint32_t dumpWriter_ = 0;
+    tSessionDump dump_;
 
     // Room that is used again, so that packets cost no allocation.
     std::vector<uint8_t> wire_;
     std::vector<uint8_t> encrypted_;
     std::vector<uint8_t> plain_;
-    std::vector<uint8_t> dumpRecord_;
     std::vector<RTCP_Packet> inRecords_;
     std::vector<RTCP_Packet> outRecords_;
 };

@@ -6,17 +6,6 @@
 #include "rtp/session.h"
 #include "rtp/transport.h"
 
-namespace {
-
-constexpr uint32_t kMaxPayload = 8000;
-
-RTP_Address NextPort(RTP_Address address) {
-    ++address.port;
-    return address;
-}
-
-}  // namespace
-
 std::span<uint8_t> tSession::RunCipher(CipherCall call, std::span<uint8_t> input,
                                        std::vector<uint8_t>& room, size_t roomSize) {
     if (cipher_ == nullptr) return input;
@@ -64,6 +53,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
         }
         return false;
     }
+    constexpr uint32_t kMaxPayload = 8000;
     if (packet.payloadSize > kMaxPayload) {
         log_.Print(kLogWarnings, "Invalid payload size, %u", packet.payloadSize);
         return false;
@@ -77,7 +67,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
         if (peer->track.IsNewest(packet.sequence)) peer->newest = mark;
     }
     NoteMixing(*peer, packet, now);
-    DumpRtp(inputDump_, data, packet.codecType, now);
+    dump_.Received(data, packet.codecType, now);
 
     packet.arrivalTime = now - waitedMs;
     packet.participantKey = peer->ssrc;
@@ -104,9 +94,7 @@ bool tSession::HandleRepeated(uint32_t source, tSeenPackets::Mark mark, uint32_t
 
 void tSession::OnActivity(Peer& peer, uint32_t now) {
     peer.lastActivity = now;
-    if (!peer.silent) return;
-    peer.silent = false;
-    if (notifier_) notifier_->PostChannelEvent(ZEL_EVENT_HEARD_AGAIN, channelId_, peer.id);
+    alarms_.OnHeard(peer.id, peer.alarm);
 }
 
 void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now) {
@@ -122,7 +110,8 @@ void tSession::FollowSource(const RTP_Address& sender, std::span<const uint8_t> 
                             uint32_t now) {
     if (packet.size() < RTP_Packet::kHeaderSize) return;
     const uint32_t ssrc = ReadBig32(&packet[8]);
-    const RTP_Address rtcp = NextPort(sender);
+    RTP_Address rtcp = sender;
+    ++rtcp.port;
     const auto known = peersBySsrc_.find(ssrc);
     Peer* const peer = known == peersBySsrc_.end() ? nullptr : FindPeer(known->second);
     if (peer && HasMoved(peer->track, sender, packet, now)) {
@@ -226,7 +215,7 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     if (const Peer* const peer = FindPeer(records[0].sender); peer && peer->moved) {
         RedirectTo(peer->track, peer->track.Home(), sender);
     }
-    DumpRtcp(data);
+    dump_.Rtcp(data);
     // Ends of our own kind send both requests at once, and again when the key picture is lost.
     const bool asksAgain =
         std::ranges::find(records, RTCP_Packet::kIntraRequest, &RTCP_Packet::type) != records.end();
@@ -258,9 +247,7 @@ void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, 
             break;
         case RTCP_Packet::kRtpFeedback:
             if (aboutUs && record.format == RTCP_Packet::kGenericNack) {
-                const bool isFromElsewhere = transport_ && transport_->SendsElsewhere(sender);
-                Retransmit(FindPeer(record.sender) ? record.sender : 0, record.nacks,
-                           isFromElsewhere ? kPartnersBytes : 0);
+                Retransmit(FindPeer(record.sender) ? record.sender : 0, record.nacks, sender);
             }
             break;
         case RTCP_Packet::kPayloadFeedback:
@@ -276,21 +263,14 @@ void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, 
 void tSession::HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now) {
     OnActivity(peer, now);
     peer.present = true;
-    if (record.type == RTCP_Packet::kSenderReport) {
-        peer.ofPeer = {now,
-                       static_cast<uint32_t>(record.ntpTime >> 32),
-                       static_cast<uint32_t>(record.ntpTime),
-                       record.rtpTimestamp,
-                       record.packetCount,
-                       record.octetCount};
-    }
+    if (record.type == RTCP_Packet::kSenderReport) peer.ofPeer = SenderReportOf(record, now);
     int64_t roundTrip = 0;
     for (const RTCP_ReportBlock& block : record.reports) {
         if (block.source != channel_->id) continue;
         peer.byPeer = ReportOf(block, now);
-        uint32_t sent = 0;
-        if (block.lastReport != 0 && FindSentReport(block.lastReport, sent)) {
-            const int64_t elapsed = int64_t{now - sent} * 65536 / 1000;
+        const auto sent = std::ranges::find(sentReports_, block.lastReport, &SentReport::ntpMiddle);
+        if (block.lastReport != 0 && sent != sentReports_.end()) {
+            const int64_t elapsed = int64_t{now - sent->tick} * 65536 / 1000;
             roundTrip = std::max(roundTrip, elapsed - block.sinceLastReport);
         }
         peer.byPeer.round_trip = static_cast<uint32_t>(roundTrip);

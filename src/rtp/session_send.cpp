@@ -5,24 +5,6 @@
 #include "rtp/session.h"
 #include "rtp/transport.h"
 
-namespace {
-
-constexpr uint32_t kMaxAppPayload = 1400;
-constexpr uint32_t kLongestWindowMs = 3000;
-
-}  // namespace
-
-// A sent packet as it went out. It lies in a block of the pool, its bytes behind it.
-struct tSession::SentPacket {
-    SentPacket* next;
-    uint32_t tick;
-    uint32_t length;
-    uint32_t codecType;
-    uint16_t sequence;
-
-    std::span<uint8_t> Bytes() { return {reinterpret_cast<uint8_t*>(this + 1), length}; }
-};
-
 bool tSession::SendPacket(const RTP_Packet& packet) {
     tLockGuard guard(lock_);
     // Reports and parity packets are numbered apart.
@@ -54,11 +36,11 @@ bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {
 bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep,
                         bool remember) {
     const uint32_t now = clock_.TickMs();
-    DumpRtp(outputDump_, wire, packet.codecType, now);
+    dump_.Sent(wire, packet.codecType, now);
     wire = RunCipher(&tPacketCipher::EncryptRTP, wire, encrypted_, 2 * wire.size() + 64);
     if (wire.empty()) return false;
     if (keep && video_ && rtcpEnabled_ && !packet.isFec && packet.codecType != TAV_STAT) {
-        KeepForRetransmission(packet, wire, now);
+        sent_.Keep(packet, wire, now);
     }
     if (transport_) transport_->SendRTP(wire);
     if (remember && cipher_) {
@@ -68,68 +50,24 @@ bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool 
     return true;
 }
 
-void tSession::KeepForRetransmission(const RTP_Packet& packet, std::span<const uint8_t> wire,
-                                     uint32_t now) {
-    if (retransmitWindowMs_ == 0) return;
-    void* const block = pool_.Alloc(sizeof(SentPacket) + wire.size());
-    if (block == nullptr) return;
-    SentPacket* const entry = ::new (block) SentPacket{
-        nullptr, now, static_cast<uint32_t>(wire.size()), packet.codecType, packet.sequence};
-    std::ranges::copy(wire, entry->Bytes().begin());
-    (newestSent_ ? newestSent_->next : oldestSent_) = entry;
-    newestSent_ = entry;
-    sentBytes_ += entry->length;
-    resendCredit_ = std::min(resendCredit_ + entry->length / 2, kResendBytes + sentBytes_ / 2);
-}
-
-void tSession::AgeHistory(uint32_t now) {
-    const uint32_t window = retransmitWindowMs_;
-    while (oldestSent_ && now - oldestSent_->tick >= window) {
-        sentBytes_ -= oldestSent_->length;
-        FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
-    }
-    if (oldestSent_ == nullptr) newestSent_ = nullptr;
-}
-
-void tSession::ClearHistory() {
-    while (oldestSent_) FreeBlock(std::exchange(oldestSent_, oldestSent_->next));
-    newestSent_ = nullptr;
-    sentBytes_ = 0;
-    resendCredit_ = kResendBytes;
-}
-
-void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks, uint32_t spare) {
-    // Marking them first sends each packet once, however often the request names it.
-    std::array<uint64_t, 1024> wanted{};
-    const auto want = [&](uint32_t sequence) {
-        wanted[(sequence & 0xFFFF) / 64] |= uint64_t{1} << (sequence % 64);
-    };
-    for (const RTCP_Nack& nack : nacks) {
-        want(nack.pid);
-        for (uint32_t bit = 0; bit < 16; ++bit) {
-            if (nack.blp >> bit & 1) want(nack.pid + bit + 1u);
-        }
-    }
+void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks,
+                          const RTP_Address& sender) {
     const uint32_t now = clock_.TickMs();
-    AgeHistory(now);
-    for (SentPacket* entry = oldestSent_; entry; entry = entry->next) {
-        if (!(wanted[entry->sequence / 64] >> (entry->sequence % 64) & 1)) continue;
-        if (entry->length + spare > resendCredit_) break;
-        resendCredit_ -= entry->length;
-        DumpRtp(outputDump_, entry->Bytes(), entry->codecType, now);
-        if (transport_) transport_->SendRTP(entry->Bytes());
-        if (listener_) listener_->OnRetransmit(peer, entry->length, entry->sequence);
-    }
+    const bool isFromElsewhere = transport_ && transport_->SendsElsewhere(sender);
+    sent_.Resend(nacks, now, isFromElsewhere, [&](tSentPackets::Packet& packet) {
+        dump_.Sent(packet.Bytes(), packet.codecType, now);
+        if (transport_) transport_->SendRTP(packet.Bytes());
+        if (listener_) listener_->OnRetransmit(peer, packet.length, packet.sequence);
+    });
 }
 
 void tSession::SetRetransmitWindow(uint32_t ms) {
     tLockGuard guard(lock_);
-    retransmitWindowMs_ = std::min(ms, kLongestWindowMs);
-    if (ms == 0) ClearHistory();
+    sent_.SetWindow(ms);
 }
 
 bool tSession::IsRetransmitOff() {
-    return !rtcpEnabled_ || retransmitWindowMs_ == 0;
+    return !rtcpEnabled_ || sent_.GetWindow() == 0;
 }
 
 void tSession::SendKeepAlive() {
@@ -153,6 +91,7 @@ void tSession::SendKeepAlive() {
 }
 
 uint32_t tSession::AppRtpSend(const tZelAppRtp& packet) {
+    constexpr uint32_t kMaxAppPayload = 1400;
     if (packet.length > kMaxAppPayload || (packet.length != 0 && packet.payload == nullptr))
         return ZEL_INVALID;
     tLockGuard guard(lock_);
@@ -199,7 +138,7 @@ bool tSession::PackAndSendRtcp(std::span<const RTCP_Packet> records) {
 
 bool tSession::SendRtcp(std::span<uint8_t> compound) {
     if (compound.empty() || transport_ == nullptr) return false;
-    DumpRtcp(compound);
+    dump_.Rtcp(compound);
     compound =
         RunCipher(&tPacketCipher::EncryptRTCP, compound, encrypted_, 2 * compound.size() + 256);
     if (compound.empty()) return false;

@@ -11,7 +11,6 @@ namespace {
 
 constexpr uint32_t kReportStepMs = 500;
 constexpr uint32_t kTimeoutStepMs = 5000;
-constexpr uint32_t kRateStepMs = 2001;
 constexpr uint32_t kStoodStillMs = 1000;
 constexpr int kMostRemoved = 32;  // at once: a flood of strangers ends as a flood of farewells
 
@@ -40,13 +39,12 @@ bool tSession::Process() {
     const uint32_t now = clock_.TickMs();
     const uint32_t pause = now - std::exchange(processTick_, now);
     if (pause > kStoodStillMs) ForgiveSilence(now, pause);
-    AgeHistory(now);
+    sent_.Forget(now);
     if (now - timeoutStepTick_ >= kTimeoutStepMs && RemoveSilentPeers(now)) timeoutStepTick_ = now;
     if (now - reportStepTick_ < kReportStepMs) return false;
     reportStepTick_ = now;
     SendDueReport(now);
-    CheckSilence(now);
-    CheckRates(now);
+    CheckAlarms(now);
     return true;
 }
 
@@ -69,16 +67,21 @@ void tSession::RecordSentReport(const RTCP_Packet& report, uint32_t now) {
         if (sentReports_.size() == kSentReports) sentReports_.pop_back();
         sentReports_.insert(sentReports_.begin(),
                             {static_cast<uint32_t>(report.ntpTime >> 16), now});
-        lastSenderReport_ = {now,
-                             static_cast<uint32_t>(report.ntpTime >> 32),
-                             static_cast<uint32_t>(report.ntpTime),
-                             report.rtpTimestamp,
-                             report.packetCount,
-                             report.octetCount};
+        lastSenderReport_ = SenderReportOf(report, now);
     }
     for (const RTCP_ReportBlock& block : report.reports) {
         if (Peer* const peer = FindPeer(block.source)) peer->aboutPeer = ReportOf(block, now);
     }
+}
+
+tZelSenderReport tSession::SenderReportOf(const RTCP_Packet& report, uint32_t now) {
+    const auto seconds = static_cast<uint32_t>(report.ntpTime >> 32);
+    return {now,
+            seconds,
+            static_cast<uint32_t>(report.ntpTime),
+            report.rtpTimestamp,
+            report.packetCount,
+            report.octetCount};
 }
 
 tZelReceiverReport tSession::ReportOf(const RTCP_ReportBlock& block, uint32_t now) {
@@ -92,13 +95,6 @@ tZelReceiverReport tSession::ReportOf(const RTCP_ReportBlock& block, uint32_t no
             .round_trip = 0};
 }
 
-bool tSession::FindSentReport(uint32_t ntpMiddle, uint32_t& tick) const {
-    const auto found = std::ranges::find(sentReports_, ntpMiddle, &SentReport::ntpMiddle);
-    if (found == sentReports_.end()) return false;
-    tick = found->tick;
-    return true;
-}
-
 // While this process stood still, it heard nobody.
 void tSession::ForgiveSilence(uint32_t now, uint32_t pause) {
     for (auto& [id, peer] : peers_) {
@@ -107,49 +103,10 @@ void tSession::ForgiveSilence(uint32_t now, uint32_t pause) {
     }
 }
 
-void tSession::CheckSilence(uint32_t now) {
-    if (thresholds_.silenceMs == tPeerAlarmThresholds::kOff) return;
-    for (auto& [id, peer] : peers_) {
-        if (peer.silent || now - peer.lastActivity <= thresholds_.silenceMs) continue;
-        peer.silent = true;
-        if (notifier_) notifier_->PostChannelEvent(ZEL_EVENT_SILENT, channelId_, id);
-    }
-}
-
-// The share lost over the last five samples; 0 until there are as many.
-double tSession::Peer::PushRate(RateSample sample) {
-    const size_t size = rates.size();
-    // A counter that went back began anew.
-    if (rateCount != 0 && rates[(nextRate + size - 1) % size].all > sample.all) rateCount = 0;
-    rates[nextRate] = sample;
-    nextRate = (nextRate + 1) % size;
-    rateCount = std::min<uint32_t>(rateCount + 1, size);
-    if (rateCount < size) return 0;
-    const RateSample& oldest = rates[nextRate];
-    const uint32_t all = sample.all - oldest.all;
-    return all == 0 ? 0 : double(sample.lost - oldest.lost) / all;
-}
-
-void tSession::CheckRates(uint32_t now) {
-    constexpr uint32_t kOff = tPeerAlarmThresholds::kOff;
-    if (thresholds_.lossPerMille == kOff && thresholds_.waitingMs == kOff) return;
-    if (now - rateStepTick_ < kRateStepMs || playout_ == nullptr) return;
-    rateStepTick_ = now;
-    const auto post = [&](uint32_t code, uint32_t peer) {
-        if (notifier_) notifier_->PostChannelEvent(code, channelId_, peer);
-    };
-    for (auto& [id, peer] : peers_) {
-        tPlayoutInfo played;
-        if (!playout_->GetPlayoutInfo(id, played)) continue;
-        if (thresholds_.lossPerMille != kOff &&
-            static_cast<uint64_t>(peer.PushRate({played.received, played.lost}) * 1000) >
-                thresholds_.lossPerMille) {
-            post(ZEL_EVENT_LOSS, id);
-        }
-        if (thresholds_.waitingMs != kOff && played.waitingMs > thresholds_.waitingMs) {
-            post(ZEL_EVENT_DELAY, id);
-        }
-    }
+void tSession::CheckAlarms(uint32_t now) {
+    for (auto& [id, peer] : peers_) alarms_.CheckSilence(id, peer.alarm, now - peer.lastActivity);
+    if (!alarms_.IsPlayoutDue(now)) return;
+    for (auto& [id, peer] : peers_) alarms_.CheckPlayout(id, peer.alarm);
 }
 
 bool tSession::RemoveSilentPeers(uint32_t now) {
@@ -182,7 +139,7 @@ void tSession::MakeRoom(uint32_t now) {
 
 void tSession::SetAlarmThresholds(const tPeerAlarmThresholds& thresholds) {
     tLockGuard guard(lock_);
-    thresholds_ = thresholds;
+    alarms_.SetThresholds(thresholds);
     // A peer is not forgotten before its silence could be told.
     if (thresholds.silenceMs != tPeerAlarmThresholds::kOff) {
         peerTimeoutMs_ = std::max(peerTimeoutMs_, thresholds.silenceMs);
@@ -191,7 +148,7 @@ void tSession::SetAlarmThresholds(const tPeerAlarmThresholds& thresholds) {
 
 tPeerAlarmThresholds tSession::GetAlarmThresholds() {
     tLockGuard guard(lock_);
-    return thresholds_;
+    return alarms_.GetThresholds();
 }
 
 uint32_t tSession::GetLastSenderReport(tZelSenderReport& out) {
