@@ -171,13 +171,14 @@ void tLog::Print(uint32_t level, const char* format, ...) {
     va_end(arguments);
 }
 
-void tLog::VPrint(uint32_t level, const char* format, va_list arguments) {
+void tLog::VPrint(uint32_t level, const char* format, va_list arguments,
+                  const std::string& before) {
     if (!Wants(level)) return;
     const tLockGuard guard(printLock_);
     if (!MayRepeat(level, format)) return;
     char text[kLineRoom];
     std::vsnprintf(text, sizeof text, format, arguments);
-    WriteLine(level, text);
+    WriteLine(level, before.empty() ? text : (before + text).c_str());
 }
 
 // Under the print lock.

@@ -50,7 +50,8 @@ public:
 
     // The format is a literal: its address tells texts apart.
     void Print(uint32_t level, const char* format, ...) __attribute__((format(printf, 3, 4)));
-    void VPrint(uint32_t level, const char* format, va_list arguments);
+    void VPrint(uint32_t level, const char* format, va_list arguments,
+                const std::string& before = {});
 
 private:
     friend class tLogScope;

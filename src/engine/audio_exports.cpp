@@ -3,76 +3,73 @@
 
 uint32_t ZelaudioGetSolvaneParams(tSolvaneSettings* settings) {
     if (!settings) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetSolvaneParams(*settings); });
+    return WithAudio([&](auto& audio) { return audio.GetSolvaneParams(*settings); });
 }
 
 uint32_t ZelaudioSetSolvaneParams(const tSolvaneSettings* settings) {
     if (!settings) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.SetSolvaneParams(*settings); });
+    return WithAudio([&](auto& audio) { return audio.SetSolvaneParams(*settings); });
 }
 
 uint32_t ZelaudioSetSolvaneConfigBlock(const void* block, uint32_t size) {
     if (!block) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
+    return WithAudio([&](auto& audio) {
         return audio.SetConfigBlock({static_cast<const uint8_t*>(block), size});
     });
 }
 
 uint32_t ZelaudioClearSolvaneConfigBlock() {
-    return WithAudio([](tEngineAudio& audio) { return audio.ClearConfigBlock(); });
+    return WithAudio([](auto& audio) { return audio.ClearConfigBlock(); });
 }
 
 uint32_t ZelaudioEnumAudioInterfaces(uint32_t* count, uint32_t* list, uint32_t start) {
     if (!count) return ZEL_INVALID;
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.EnumAudioInterfaces(*count, list, start); });
+    return WithAudio([&](auto& audio) { return audio.EnumAudioInterfaces(*count, list, start); });
 }
 
 uint32_t ZelaudioGetAudioInterfaceType(uint32_t* type) {
     if (!type) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetAudioInterfaceType(*type); });
+    return WithAudio([&](auto& audio) { return audio.GetAudioInterfaceType(*type); });
 }
 
 uint32_t ZelaudioSetAudioInterfaceType(uint32_t type) {
-    return WithAudio([&](tEngineAudio& audio) { return audio.SetAudioInterfaceType(type); });
+    return WithAudio([&](auto& audio) { return audio.SetAudioInterfaceType(type); });
 }
 
 uint32_t ZelaudioEnumInputDevices(uint32_t index, char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
     return WithAudio(
-        [&](tEngineAudio& audio) { return audio.EnumInputDevices(index, {name, size}, length); });
+        [&](auto& audio) { return audio.EnumInputDevices(index, {name, size}, length); });
 }
 
 uint32_t ZelaudioEnumOutputDevices(uint32_t index, char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
     return WithAudio(
-        [&](tEngineAudio& audio) { return audio.EnumOutputDevices(index, {name, size}, length); });
+        [&](auto& audio) { return audio.EnumOutputDevices(index, {name, size}, length); });
 }
 
 uint32_t ZelaudioGetInputDevice(char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.GetInputDevice({name, size}, length); });
+    return WithAudio([&](auto& audio) { return audio.GetInputDevice({name, size}, length); });
 }
 
 uint32_t ZelaudioGetOutputDevice(char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.GetOutputDevice({name, size}, length); });
+    return WithAudio([&](auto& audio) { return audio.GetOutputDevice({name, size}, length); });
 }
 
 uint32_t ZelaudioSetInputDevice(const char* name) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.SetInputDevice(name); });
+    return WithAudio([&](auto& audio) { return audio.SetInputDevice(name); });
 }
 
 uint32_t ZelaudioSetOutputDevice(const char* name) {
     if (!name) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.SetOutputDevice(name); });
+    return WithAudio([&](auto& audio) { return audio.SetOutputDevice(name); });
 }
 
 uint32_t ZelaudioSetDeviceChangeNotification(tZelDeviceHandler handler, void* context) {
-    const uint32_t result = WithEngine([&](tMediaEngine& engine) {
+    const uint32_t result = WithEngine([&](auto& engine) {
         engine.GetNotifications().SetAudioDeviceHandler(handler, context);
         return ZEL_OK;
     });
@@ -82,39 +79,37 @@ uint32_t ZelaudioSetDeviceChangeNotification(tZelDeviceHandler handler, void* co
 
 uint32_t ZelaudioGetDeviceCaps(uint32_t* caps) {
     if (!caps) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetDeviceCaps(*caps); });
+    return WithAudio([&](auto& audio) { return audio.GetDeviceCaps(*caps); });
 }
 
 uint32_t ZelaudioGetAdvControlCount(uint32_t side, uint32_t* count) {
     if (!count) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetAdvControlCount(side, *count); });
+    return WithAudio([&](auto& audio) { return audio.GetAdvControlCount(side, *count); });
 }
 
 uint32_t ZelaudioGetAdvControlInfo(uint32_t side, uint32_t index, char* name, uint32_t size) {
     if (!name) return ZEL_INVALID;
     return WithAudio(
-        [&](tEngineAudio& audio) { return audio.GetAdvControlInfo(side, index, {name, size}); });
+        [&](auto& audio) { return audio.GetAdvControlInfo(side, index, {name, size}); });
 }
 
 uint32_t ZelaudioGetAdvControlValue(uint32_t side, uint32_t index, uint32_t* value) {
     if (!value) return ZEL_INVALID;
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.GetAdvControlValue(side, index, *value); });
+    return WithAudio([&](auto& audio) { return audio.GetAdvControlValue(side, index, *value); });
 }
 
 uint32_t ZelaudioSetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) {
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.SetAdvControlValue(side, index, value); });
+    return WithAudio([&](auto& audio) { return audio.SetAdvControlValue(side, index, value); });
 }
 
 uint32_t ZelaudioGetAudioParams(tAudioParams* params) {
     if (!params) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetAudioParams(*params); });
+    return WithAudio([&](auto& audio) { return audio.GetAudioParams(*params); });
 }
 
 uint32_t ZelaudioSetAudioParams(tAudioParams* params) {
     if (!params) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.SetAudioParams(*params); });
+    return WithAudio([&](auto& audio) { return audio.SetAudioParams(*params); });
 }
 
 namespace {
@@ -181,27 +176,25 @@ uint32_t ZelaudioSetRecordingLine(uint32_t line) {
 
 uint32_t ZelaudioGetMicLevel(uint16_t* level) {
     if (!level) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetMicLevel(*level); });
+    return WithAudio([&](auto& audio) { return audio.GetMicLevel(*level); });
 }
 
 uint32_t ZelaudioGetSpeakerLevel(uint16_t* level) {
     if (!level) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetSpeakerLevel(*level); });
+    return WithAudio([&](auto& audio) { return audio.GetSpeakerLevel(*level); });
 }
 
 uint32_t ZelaudioGetCodecsCount(uint32_t* count) {
     if (!count) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetCodecsCount(*count); });
+    return WithAudio([&](auto& audio) { return audio.GetCodecsCount(*count); });
 }
 
 uint32_t ZelaudioGetCodecParams(uint32_t index, tZelAudioEncoder* description) {
     if (!description) return ZEL_INVALID;
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.GetCodecParams(index, *description); });
+    return WithAudio([&](auto& audio) { return audio.GetCodecParams(index, *description); });
 }
 
 uint32_t ZelaudioQueryCodec(uint32_t index, uint32_t* count, uint32_t* rates, uint32_t first) {
     if (!count) return ZEL_INVALID;
-    return WithAudio(
-        [&](tEngineAudio& audio) { return audio.QueryCodec(index, *count, rates, first); });
+    return WithAudio([&](auto& audio) { return audio.QueryCodec(index, *count, rates, first); });
 }

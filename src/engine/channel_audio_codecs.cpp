@@ -166,9 +166,7 @@ bool tChannelAudio::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uin
 uint32_t tChannelAudio::RegisterCodec(const tExtAudioCodecDesc& desc, void* context) {
     log_.Print(kLogFull, "%s: tMediaChannel::RegisterCodec[audio]", channel_.GetName());
     const auto refuse = [&](const char* reason, uint32_t result) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::RegisterCodec[audio]: %s", channel_.GetName(),
-                   reason);
-        return result;
+        return channel_.Fail(result, "RegisterCodec[audio]: %s", reason);
     };
     const tLockGuard guard(channel_.GetLock());
     if (channel_.IsStarted()) {
@@ -194,9 +192,7 @@ uint32_t tChannelAudio::RegisterCodec(const tExtAudioCodecDesc& desc, void* cont
 uint32_t tChannelAudio::UnregisterCodec(const tExtAudioCodecDesc& desc, void* context) {
     log_.Print(kLogFull, "%s: tMediaChannel::UnregisterCodec[audio]", channel_.GetName());
     const auto refuse = [&](const char* reason, uint32_t result) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::UnregisterCodec[audio]: %s", channel_.GetName(),
-                   reason);
-        return result;
+        return channel_.Fail(result, "UnregisterCodec[audio]: %s", reason);
     };
     const tLockGuard guard(channel_.GetLock());
     if (channel_.IsStarted())

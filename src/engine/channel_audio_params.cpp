@@ -97,8 +97,6 @@ uint32_t tChannelAudio::GetHookPoint(uint32_t id, tAudioDataHook*& hook) {
             hook = &decoder_->GetAudioDataHook();
             return ZEL_OK;
         default:
-            log_.Print(kLogErrors, "%s: tMediaChannel::GetHookPoint: invalid id=%X",
-                       channel_.GetName(), id);
-            return ZEL_INVALID;
+            return channel_.Fail(ZEL_INVALID, "GetHookPoint: invalid id=%X", id);
     }
 }

@@ -14,27 +14,17 @@ uint32_t RemainingLost(const tPacketCounters& packets) {
 
 uint32_t tChannelAudio::GetStatistics(uint32_t participant, tZelAudioStatistics& out) {
     const tLockGuard guard(channel_.GetLock());
-    if (!session_.IsPeerRegistered(participant)) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetStatistics[audio]: participant %u isn't registered",
-                   channel_.GetName(), participant);
-        return ZEL_NO_PARTICIPANT;
-    }
+    if (!session_.IsPeerRegistered(participant))
+        return channel_.Fail(ZEL_NO_PARTICIPANT,
+                             "GetStatistics[audio]: participant %u isn't registered", participant);
     tParticipantInfo info;
-    if (!decoder_->GetParticipantInfo(participant, info)) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::GetStatistics[audio]: can't get decoder params",
-                   channel_.GetName());
-        return ZEL_FAILED;
-    }
+    if (!decoder_->GetParticipantInfo(participant, info))
+        return channel_.Fail(ZEL_FAILED, "GetStatistics[audio]: can't get decoder params");
     tParticipantStatistics counts;
     tJitterStatistics jitter;
     if (!decoder_->GetStatistics(participant, counts) ||
-        !decoder_->GetJitterStatistics(participant, jitter)) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetStatistics[audio]: can't get audio engine params",
-                   channel_.GetName());
-        return ZEL_FAILED;
-    }
+        !decoder_->GetJitterStatistics(participant, jitter))
+        return channel_.Fail(ZEL_FAILED, "GetStatistics[audio]: can't get audio engine params");
     out = {};
     if (info.payloadType != 255) FillRateStatistics(participant, info.payloadType, out);
     out.codec = decoder_->GetCodecList().GetName(info.codecType);
@@ -92,20 +82,15 @@ uint32_t tChannelAudio::GetAudioPlayoutPosition(uint32_t participant, uint32_t& 
                                                 uint32_t* ntpFraction) {
     if ((ntpSeconds == nullptr) != (ntpFraction == nullptr)) return ZEL_INVALID;
     const tLockGuard guard(channel_.GetLock());
-    if (!session_.IsPeerRegistered(participant)) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetAudioPlayoutPosition: participant %u isn't registered",
-                   channel_.GetName(), participant);
-        return ZEL_NO_PARTICIPANT;
-    }
+    if (!session_.IsPeerRegistered(participant))
+        return channel_.Fail(ZEL_NO_PARTICIPANT,
+                             "GetAudioPlayoutPosition: participant %u isn't registered",
+                             participant);
     tLastPacketInfo last;
-    if (!decoder_->GetLastPacketInfo(participant, last)) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetAudioPlayoutPosition: Failed to get timestamp for "
-                   "participant %u",
-                   channel_.GetName(), participant);
-        return ZEL_FAILED;
-    }
+    if (!decoder_->GetLastPacketInfo(participant, last))
+        return channel_.Fail(ZEL_FAILED,
+                             "GetAudioPlayoutPosition: Failed to get timestamp for participant %u",
+                             participant);
     const uint32_t rate = last.payloadType == 255 ? 0 : channel_.GetClockRate(last.payloadType);
     if (rate != 8000 && rate != 16000) return ZEL_FAILED;
     clockRate = rate;

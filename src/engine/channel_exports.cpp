@@ -12,13 +12,13 @@ constexpr uint32_t kCnameSize = sizeof(tZelSdesInfo::cname);
 uint32_t CreateChannel(tMediaKind kind, uint32_t* channel) {
     if (!channel) return ZEL_INVALID;
     *channel = 0;
-    return WithEngine([&](tMediaEngine& engine) { return engine.CreateChannel(kind, *channel); });
+    return WithEngine([&](auto& engine) { return engine.CreateChannel(kind, *channel); });
 }
 
 uint32_t EnumParticipants(bool video, uint32_t handle, uint32_t* count, uint32_t* ids,
                           uint32_t start) {
     if (!count) return ZEL_INVALID;
-    return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
+    return WithChannel(handle, [&](auto& channel) -> uint32_t {
         if (video == (channel.Audio() != nullptr)) return ZEL_NO_CHANNEL;
         return channel.EnumParticipants(*count, ids, start);
     });
@@ -37,8 +37,7 @@ uint32_t ZelVideoCreateChannel(uint32_t* channel) {
 }
 
 uint32_t ZelaudioDeleteChannel(uint32_t channel) {
-    const uint32_t result =
-        WithEngine([&](tMediaEngine& engine) { return engine.DeleteChannel(channel); });
+    const uint32_t result = WithEngine([&](auto& engine) { return engine.DeleteChannel(channel); });
     if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
     return result;
 }
@@ -49,7 +48,7 @@ uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start) {
     const uint32_t result = Guarded([&] {
         tZelAudioStart resolved = *start;
         const tHostLookup hosts(resolved.transport);
-        return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
+        return WithChannel(channel, [&](auto& c) -> uint32_t {
             return c.Audio() ? c.Start(resolved, hosts.AllKnown()) : uint32_t{ZEL_NO_CHANNEL};
         });
     });
@@ -58,7 +57,7 @@ uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* start) {
 }
 
 uint32_t ZelaudioStopChannel(uint32_t channel) {
-    const uint32_t result = WithChannel(channel, [](tMediaChannel& c) {
+    const uint32_t result = WithChannel(channel, [](auto& c) {
         c.Stop();
         return ZEL_OK;
     });
@@ -81,23 +80,23 @@ uint32_t ZelaudioPushMediaPacket(uint32_t channel, uint32_t kind, const void* pa
 }
 
 uint32_t ZelaudioSetDumpFile(uint32_t channel, const char* file_name) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetDumpFile(file_name); });
+    return WithChannel(channel, [&](auto& c) { return c.SetDumpFile(file_name); });
 }
 
 uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetMute(on != 0); });
+    return WithChannel(channel, [&](auto& c) { return c.SetMute(on != 0); });
 }
 
 uint32_t ZelaudioGetMute(uint32_t channel, uint8_t* on) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetMute(on); });
+    return WithChannel(channel, [&](auto& c) { return c.GetMute(on); });
 }
 
 uint32_t ZelaudioSetHold(uint32_t channel, uint32_t on) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetHold(on != 0); });
+    return WithChannel(channel, [&](auto& c) { return c.SetHold(on != 0); });
 }
 
 uint32_t ZelaudioGetHold(uint32_t channel, uint8_t* on) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetHold(on); });
+    return WithChannel(channel, [&](auto& c) { return c.GetHold(on); });
 }
 
 uint32_t ZelaudioGetMode(uint32_t* mode) {
@@ -111,60 +110,59 @@ uint32_t ZelaudioGetMode(uint32_t* mode) {
 uint32_t ZelaudioAllocUDPReceiver(uint32_t channel, const char* local_address, uint32_t port,
                                   uint8_t no_rtcp, uint32_t ipv6) {
     if (port > 0xFFFF) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) {
+    return WithChannel(channel, [&](auto& c) {
         // Not owned: the ports survive a stop.
-        return c.AllocUDPReceiver(local_address, static_cast<uint16_t>(port), no_rtcp != 0, false,
-                                  ipv6 != 0);
+        return c.Ports().AllocUDPReceiver(local_address, static_cast<uint16_t>(port), no_rtcp != 0,
+                                          false, ipv6 != 0);
     });
 }
 
 uint32_t ZelaudioReleaseUDPReceiver(uint32_t channel) {
-    return WithChannel(channel, [](tMediaChannel& c) { return c.ReleaseUDPReceiver(); });
+    return WithChannel(channel, [](auto& c) { return c.Ports().ReleaseUDPReceiver(); });
 }
 
 uint32_t ZelaudioGetUDPReceiver(uint32_t channel, uint16_t* rtp_port, uint16_t* rtcp_port) {
     return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.GetUDPReceiver(rtp_port, rtcp_port); });
+                       [&](auto& c) { return c.Ports().GetUDPReceiver(rtp_port, rtcp_port); });
 }
 
 uint32_t zelSetChannelTOS(uint32_t channel, uint32_t tos) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetTOS(tos); });
+    return WithChannel(channel, [&](auto& c) { return c.Ports().SetTOS(tos); });
 }
 
 uint32_t zelGetChannelTOS(uint32_t channel, uint32_t* tos) {
     if (!tos) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetTOS(*tos); });
+    return WithChannel(channel, [&](auto& c) { return c.Ports().GetTOS(*tos); });
 }
 
 uint32_t ZelaudioSetEncryption(uint32_t channel, uint8_t on) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetEncryption(on != 0); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().SetEncryption(on != 0); });
 }
 
 uint32_t ZelaudioGetEncryption(uint32_t channel, uint8_t* on) {
     if (!on) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetEncryption(*on); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().GetEncryption(*on); });
 }
 
 uint32_t ZelaudioGetAliveTimeouts(uint32_t channel, tZelAliveTimeouts* timeouts) {
     if (!timeouts) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetAliveTimeouts(*timeouts); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().GetAliveTimeouts(*timeouts); });
 }
 
 uint32_t ZelaudioSetAliveTimeouts(uint32_t channel, const tZelAliveTimeouts* timeouts) {
     if (!timeouts) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.SetAliveTimeouts(*timeouts); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().SetAliveTimeouts(*timeouts); });
 }
 
 // ---- Participants ----
 
 uint32_t ZelaudioGetChannelCallback(uint32_t channel, tZelParticipantCallback* callback) {
     if (!callback) return ZEL_INVALID;
-    return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.GetParticipantCallback(*callback); });
+    return WithChannel(channel, [&](auto& c) { return c.GetParticipantCallback(*callback); });
 }
 
 uint32_t ZelaudioSetChannelCallback(uint32_t channel, const tZelParticipantCallback* callback) {
-    const uint32_t result = WithChannel(channel, [&](tMediaChannel& c) {
+    const uint32_t result = WithChannel(channel, [&](auto& c) {
         return c.SetParticipantCallback(callback ? *callback : tZelParticipantCallback{});
     });
     if (result == ZEL_OK) EngineEvents().Fence();
@@ -173,7 +171,7 @@ uint32_t ZelaudioSetChannelCallback(uint32_t channel, const tZelParticipantCallb
 
 uint32_t ZelaudioGetParticipantCount(uint32_t channel, uint32_t* count) {
     if (!count) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.GetParticipantCount(*count); });
+    return WithChannel(channel, [&](auto& c) { return c.GetParticipantCount(*count); });
 }
 
 uint32_t ZelaudioEnumParticipants(uint32_t channel, uint32_t* count, uint32_t* ids,
@@ -189,23 +187,21 @@ uint32_t ZelVideoEnumParticipants(uint32_t channel, uint32_t* count, uint32_t* i
 uint32_t ZelaudioGetIncomingStatistics(uint32_t channel, uint32_t participant,
                                        tZelAudioStatistics* statistics) {
     if (!statistics) {
-        return WithChannel(channel,
-                           [&](tMediaChannel& c) { return c.FindParticipant(participant); });
+        return WithChannel(channel, [&](auto& c) { return c.FindParticipant(participant); });
     }
-    return WithChannelAudio(channel, ZEL_FAILED, [&](tChannelAudio& c) {
-        return c.GetStatistics(participant, *statistics);
-    });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.GetStatistics(participant, *statistics); });
 }
 
 uint32_t ZelaudioResetIncomingStatistics(uint32_t channel, uint32_t participant) {
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.ResetStatistics(participant); });
+    return WithChannel(channel, [&](auto& c) { return c.ResetStatistics(participant); });
 }
 
 uint32_t ZelaudioGetPlayoutPosition(uint32_t channel, uint32_t participant, uint32_t* rtp_time,
                                     uint32_t* clock_rate, uint32_t* ntp_seconds,
                                     uint32_t* ntp_fraction) {
     if (!rtp_time || !clock_rate) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_NO_CHANNEL, [&](tChannelAudio& c) {
+    return WithChannelAudio(channel, ZEL_NO_CHANNEL, [&](auto& c) {
         return c.GetAudioPlayoutPosition(participant, *rtp_time, *clock_rate, ntp_seconds,
                                          ntp_fraction);
     });
@@ -213,18 +209,18 @@ uint32_t ZelaudioGetPlayoutPosition(uint32_t channel, uint32_t participant, uint
 
 uint32_t zelRTP_GetChannelInfo(uint32_t channel, tZelSdesInfo* info) {
     if (!info) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.RTP_GetChannelInfo(*info); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().RTP_GetChannelInfo(*info); });
 }
 
 uint32_t zelRTP_SetChannelInfo(uint32_t channel, tZelSdesInfo* info) {
     if (!info) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.RTP_SetChannelInfo(*info); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().RTP_SetChannelInfo(*info); });
 }
 
 uint32_t zelRTP_GetParticipantInfo(uint32_t channel, uint32_t participant, tZelSdesInfo* info) {
     if (!info) return ZEL_INVALID;
-    return WithChannel(
-        channel, [&](tMediaChannel& c) { return c.RTP_GetParticipantInfo(participant, *info); });
+    return WithChannel(channel,
+                       [&](auto& c) { return c.Rtp().RTP_GetParticipantInfo(participant, *info); });
 }
 
 uint32_t ZelaudioGetLocalCNAME(uint32_t channel, char* cname) {
@@ -255,15 +251,16 @@ uint32_t ZelaudioGetParticipantCNAME(uint32_t channel, uint32_t participant, cha
 
 uint32_t zelRTCP_GetChannelReport(uint32_t channel, tZelSenderReport* report) {
     if (!report) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) { return c.RTCP_GetChannelReport(*report); });
+    return WithChannel(channel, [&](auto& c) { return c.Rtp().RTCP_GetChannelReport(*report); });
 }
 
 uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t participant,
                                        tZelReceiverReport* about_participant,
                                        tZelSenderReport* sent, tZelReceiverReport* about_channel) {
     if (!about_participant && !sent && !about_channel) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) {
-        return c.RTCP_GetParticipantReports(participant, about_participant, sent, about_channel);
+    return WithChannel(channel, [&](auto& c) {
+        return c.Rtp().RTCP_GetParticipantReports(participant, about_participant, sent,
+                                                  about_channel);
     });
 }
 
@@ -271,44 +268,40 @@ uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t participant,
 
 uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.GetEncoder(*encoder); });
+    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.GetEncoder(*encoder); });
 }
 
 uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.SetEncoder(*encoder); });
+    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.SetEncoder(*encoder); });
 }
 
 uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec, uint8_t* payload_type) {
     if (!codec || !payload_type) return ZEL_INVALID;
-    return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.GetDecoderPayload(codec, *payload_type); });
+    return WithChannel(channel, [&](auto& c) { return c.GetDecoderPayload(codec, *payload_type); });
 }
 
 uint32_t ZelaudioSetDecoderPayload(uint32_t channel, const char* codec, uint8_t payload_type) {
     if (!codec) return ZEL_INVALID;
-    return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.SetDecoderPayload(codec, payload_type); });
+    return WithChannel(channel, [&](auto& c) { return c.SetDecoderPayload(codec, payload_type); });
 }
 
 uint32_t ZelaudioRegisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
     if (!codec) return ZEL_INVALID;
     return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.RegisterCodec(*codec, context); });
+                            [&](auto& c) { return c.RegisterCodec(*codec, context); });
 }
 
 uint32_t ZelaudioUnregisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
     if (!codec) return ZEL_INVALID;
     return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.UnregisterCodec(*codec, context); });
+                            [&](auto& c) { return c.UnregisterCodec(*codec, context); });
 }
 
 uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receive,
                                  uint32_t receive_count, const tZelPayloadType* send,
                                  uint32_t send_count, uint32_t keep) {
-    return WithChannel(channel, [&](tMediaChannel& c) {
+    return WithChannel(channel, [&](auto& c) {
         return c.SetPayloadTypes({receive, receive ? receive_count : 0},
                                  {send, send ? send_count : 0}, keep);
     });
@@ -317,26 +310,26 @@ uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receiv
 uint32_t ZelaudioGetPayloadTypes(uint32_t channel, tZelPayloadType* receive,
                                  uint32_t* receive_count, tZelPayloadType* send,
                                  uint32_t* send_count) {
-    return WithChannel(channel, [&](tMediaChannel& c) {
+    return WithChannel(channel, [&](auto& c) {
         return c.GetPayloadNames(receive, receive_count, send, send_count);
     });
 }
 
 uint32_t ZelaudioSetEncoderOption(uint32_t channel, uint32_t rtp_time) {
     return WithChannelAudio(channel, ZEL_NOT_APPLICABLE,
-                            [&](tChannelAudio& c) { return c.SetRtpTimestamp(rtp_time); });
+                            [&](auto& c) { return c.SetRtpTimestamp(rtp_time); });
 }
 
 uint32_t ZelaudioGetChannelAudioParams(uint32_t channel, tZelChannelAudio* params) {
     if (!params) return ZEL_INVALID;
     return WithChannelAudio(channel, ZEL_NO_CHANNEL,
-                            [&](tChannelAudio& c) { return c.GetAudioParams(*params); });
+                            [&](auto& c) { return c.GetAudioParams(*params); });
 }
 
 uint32_t ZelaudioSetChannelAudioParams(uint32_t channel, tZelChannelAudio* params) {
     if (!params) return ZEL_INVALID;
     return WithChannelAudio(channel, ZEL_NO_CHANNEL,
-                            [&](tChannelAudio& c) { return c.SetAudioParams(*params); });
+                            [&](auto& c) { return c.SetAudioParams(*params); });
 }
 
 namespace {
@@ -385,25 +378,23 @@ uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on) {
 
 uint32_t ZelaudioGetArsParams(uint32_t channel, tZelAudioArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.GetARSParams(*params); });
+    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.GetARSParams(*params); });
 }
 
 uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.SetARSParams(*params); });
+    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.SetARSParams(*params); });
 }
 
 uint32_t ZelVideoGetBandwidthInfo(uint32_t channel, tZelBandwidthInfo* info) {
-    return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
+    return WithChannel(channel, [&](auto& c) -> uint32_t {
         if (!info) return ZEL_FAILED;
         return c.GetCollectorParams(*info);
     });
 }
 
 uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* info) {
-    return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
+    return WithChannel(channel, [&](auto& c) -> uint32_t {
         if (!info) return ZEL_FAILED;
         return c.SetCollectorParams(*info);
     });
@@ -413,30 +404,27 @@ uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* inf
 
 uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration) {
     if (!keys) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED, [&](tChannelAudio& c) {
-        return c.Keys().PushDTMFString(keys, duration);
-    });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.Keys().PushDTMFString(keys, duration); });
 }
 
 uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration) {
-    return WithChannelAudio(channel, ZEL_FAILED, [&](tChannelAudio& c) {
-        return c.Keys().PushDTMFEvent(key, duration);
-    });
+    return WithChannelAudio(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.Keys().PushDTMFEvent(key, duration); });
 }
 
 uint32_t ZelaudioStartDTMFEvent(uint32_t channel, uint32_t key) {
     return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](tChannelAudio& c) { return c.Keys().StartDTMFEvent(key); });
+                            [&](auto& c) { return c.Keys().StartDTMFEvent(key); });
 }
 
 uint32_t ZelaudioStopDTMFEvent(uint32_t channel) {
-    return WithChannelAudio(channel, ZEL_FAILED,
-                            [](tChannelAudio& c) { return c.Keys().StopDTMFEvent(); });
+    return WithChannelAudio(channel, ZEL_FAILED, [](auto& c) { return c.Keys().StopDTMFEvent(); });
 }
 
 uint32_t ZelaudioGetDTMFParams(uint32_t channel, tZelDtmfParams* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) -> uint32_t {
+    return WithChannel(channel, [&](auto& c) -> uint32_t {
         if (c.Audio()) return c.Audio()->Keys().GetDTMFParams(*params);
         *params = {};
         return ZEL_OK;
@@ -446,7 +434,7 @@ uint32_t ZelaudioGetDTMFParams(uint32_t channel, tZelDtmfParams* params) {
 uint32_t ZelaudioSetDTMFParams(uint32_t channel, const tZelDtmfParams* params) {
     if (!params) return ZEL_INVALID;
     const uint32_t result = WithChannelAudio(
-        channel, ZEL_FAILED, [&](tChannelAudio& c) { return c.Keys().SetDTMFParams(*params); });
+        channel, ZEL_FAILED, [&](auto& c) { return c.Keys().SetDTMFParams(*params); });
     if (result != ZEL_NOT_ALLOWED && (params->mask & ZEL_DTMF_CALLBACK)) EngineEvents().Fence();
     return result;
 }
@@ -466,7 +454,7 @@ namespace {
 // What the channel has sent so far has reached the client's transport when this returns.
 void FinishPackets(uint32_t handle, uint32_t result) {
     if (result == ZEL_NOT_ALLOWED) return;
-    if (const auto channel = Channels().Find(handle)) channel->FinishPackets();
+    if (const auto channel = Channels().Find(handle)) channel->Ports().FinishPackets();
 }
 
 }  // namespace
@@ -474,33 +462,33 @@ void FinishPackets(uint32_t handle, uint32_t result) {
 uint32_t ZelApp_RTPAddPayloadHandler(uint32_t channel, uint32_t payload_type,
                                      tZelAppRtpCallback callback, void* context) {
     if (!callback) return ZEL_INVALID;
-    return WithChannel(channel, [&](tMediaChannel& c) {
-        return c.App_AddPayloadHandler(payload_type, callback, context);
+    return WithChannel(channel, [&](auto& c) {
+        return c.Rtp().App_AddPayloadHandler(payload_type, callback, context);
     });
 }
 
 uint32_t ZelApp_RTPRemovePayloadHandler(uint32_t channel, uint32_t payload_type) {
     return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.App_RemovePayloadHandler(payload_type); });
+                       [&](auto& c) { return c.Rtp().App_RemovePayloadHandler(payload_type); });
 }
 
 uint32_t ZelApp_RTPSend(uint32_t channel, const tZelAppRtp* packet) {
     if (!packet) return ZEL_INVALID;
     const uint32_t result =
-        WithChannel(channel, [&](tMediaChannel& c) { return c.App_RTPSend(*packet); });
+        WithChannel(channel, [&](auto& c) { return c.Rtp().App_RTPSend(*packet); });
     FinishPackets(channel, result);
     return result;
 }
 
 uint32_t ZelApp_RTCPSetHandler(uint32_t channel, tZelAppRtcpCallback callback, void* context) {
     return WithChannel(channel,
-                       [&](tMediaChannel& c) { return c.App_RTCPSetHandler(callback, context); });
+                       [&](auto& c) { return c.Rtp().App_RTCPSetHandler(callback, context); });
 }
 
 uint32_t ZelApp_RTCPSend(uint32_t channel, const tZelAppRtcp* packet) {
     if (!packet) return ZEL_INVALID;
     const uint32_t result =
-        WithChannel(channel, [&](tMediaChannel& c) { return c.App_RTCPSend(*packet); });
+        WithChannel(channel, [&](auto& c) { return c.Rtp().App_RTCPSend(*packet); });
     FinishPackets(channel, result);
     return result;
 }
@@ -512,7 +500,7 @@ namespace {
 // Points 1 to 5 belong to the engine, which is channel 0 here.
 template <typename Call>
 uint32_t WithHook(uint32_t handle, uint32_t id, Call&& call) {
-    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+    return WithEngine([&](auto& engine) -> uint32_t {
         tAudioDataHook* hook = nullptr;
         if (handle == 0) {
             hook = engine.GetAudio().GetAudioDataHook(id);

@@ -19,79 +19,51 @@ std::optional<uint32_t> tChannelKeys::FindEvent(uint32_t key) const {
 
 uint32_t tChannelKeys::PushDTMFEvent(uint32_t key, uint32_t duration) {
     const auto event = FindEvent(key);
-    if (!event) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFEvent: invalid arguments",
-                   channel_.GetName());
-        return ZEL_INVALID;
-    }
-    if (channel_.IsHeld()) {
-        log_.Print(
-            kLogErrors,
-            "%s: tMediaChannel::PushDTMFEvent: can't push DTMF event due to hold mode (state=%X)",
-            channel_.GetName(), channel_.GetStateWord());
-        return ZEL_ON_HOLD;
-    }
+    if (!event) return channel_.Fail(ZEL_INVALID, "PushDTMFEvent: invalid arguments");
+    if (channel_.IsHeld())
+        return channel_.Fail(ZEL_ON_HOLD,
+                             "PushDTMFEvent: can't push DTMF event due to hold mode (state=%X)",
+                             channel_.GetStateWord());
     if (encoder_.PushDTMF(*event, duration) == 0) return ZEL_OK;
-    log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFEvent: can't push DTMF event (duration=%u)",
-               channel_.GetName(), duration & 0xFFFF);
-    return ZEL_FAILED;
+    return channel_.Fail(ZEL_FAILED, "PushDTMFEvent: can't push DTMF event (duration=%u)",
+                         duration & 0xFFFF);
 }
 
 uint32_t tChannelKeys::PushDTMFString(const char* keys, uint32_t duration) {
-    if (!*keys) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::PushDTMFString: invalid string",
-                   channel_.GetName());
-        return ZEL_INVALID;
-    }
+    if (!*keys) return channel_.Fail(ZEL_INVALID, "PushDTMFString: invalid string");
     // All or nothing: the text is understood before the first key goes out.
     std::vector<uint32_t> events;
     for (const char* key = keys; *key; ++key) {
         const auto event = FindEvent(static_cast<uint8_t>(*key));
-        if (!event) {
-            log_.Print(kLogErrors,
-                       "%s: tMediaChannel::PushDTMFString: get DTMF event fail (string=%s)",
-                       channel_.GetName(), keys);
-            return ZEL_INVALID;
-        }
+        if (!event)
+            return channel_.Fail(ZEL_INVALID, "PushDTMFString: get DTMF event fail (string=%s)",
+                                 keys);
         events.push_back(*event);
     }
-    if (channel_.IsHeld()) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::PushDTMFString: channel in the hold mode (state=%X)",
-                   channel_.GetName(), channel_.GetStateWord());
-        return ZEL_ON_HOLD;
-    }
+    if (channel_.IsHeld())
+        return channel_.Fail(ZEL_ON_HOLD, "PushDTMFString: channel in the hold mode (state=%X)",
+                             channel_.GetStateWord());
     for (const uint32_t event : events) {
         if (encoder_.PushDTMF(event, duration) == 0) continue;
-        log_.Print(
-            kLogErrors,
-            "%s: tMediaChannel::PushDTMFString: can't push DTMF event (event=%u duration=%u)",
-            channel_.GetName(), event, duration);
-        return ZEL_FAILED;
+        return channel_.Fail(ZEL_FAILED,
+                             "PushDTMFString: can't push DTMF event (event=%u duration=%u)", event,
+                             duration);
     }
     return ZEL_OK;
 }
 
 uint32_t tChannelKeys::StartDTMFEvent(uint32_t key) {
     const auto event = FindEvent(key);
-    if (!event) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::StartDTMFEvent: can't start DTMF event due to invalid "
-                   "argument (%u)",
-                   channel_.GetName(), key);
-        return ZEL_INVALID;
-    }
-    if (channel_.IsHeld()) {
-        log_.Print(
-            kLogErrors,
-            "%s: tMediaChannel::StartDTMFEvent: start DTMF event due to hold mode (state=%X)",
-            channel_.GetName(), channel_.GetStateWord());
-        return ZEL_ON_HOLD;
-    }
+    if (!event)
+        return channel_.Fail(ZEL_INVALID,
+                             "StartDTMFEvent: can't start DTMF event due to invalid argument (%u)",
+                             key);
+    if (channel_.IsHeld())
+        return channel_.Fail(ZEL_ON_HOLD,
+                             "StartDTMFEvent: start DTMF event due to hold mode (state=%X)",
+                             channel_.GetStateWord());
     if (encoder_.StartDTMF(*event) == 0) return ZEL_OK;
-    log_.Print(kLogErrors, "%s: tMediaChannel::StartDTMFEvent: fail to start DTMF event",
-               channel_.GetName());
-    return ZEL_FAILED;
+    return channel_.Fail(ZEL_FAILED, "StartDTMFEvent: fail to start DTMF event");
 }
 
 uint32_t tChannelKeys::StopDTMFEvent() {

@@ -112,13 +112,9 @@ uint32_t tChannelVideo::RegisterCodec(const tZelVideoCodec& codec) {
     const tLockGuard guard(channel_.GetLock());
     log_.Print(kLogFull, "%s: tMediaChannel::RegisterCodec[video](%s)", channel_.GetName(),
                codec.name);
-    if (channel_.IsStarted()) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::RegisterCodec[video]: can't register, because channel is "
-                   "started",
-                   channel_.GetName());
-        return ZEL_FAILED;
-    }
+    if (channel_.IsStarted())
+        return channel_.Fail(ZEL_FAILED,
+                             "RegisterCodec[video]: can't register, because channel is started");
     RemoveClientCodec(codec.name, nullptr);
     tClientCodec& added = clientCodecs_.emplace_back();
     added.name = codec.name;
@@ -149,20 +145,12 @@ uint32_t tChannelVideo::RegisterCodec(const tZelVideoCodec& codec) {
 uint32_t tChannelVideo::UnregisterCodec(const char* name, tZelVideoCodec* codec) {
     const tLockGuard guard(channel_.GetLock());
     log_.Print(kLogFull, "%s: tMediaChannel::UnregisterCodec[video](%s)", channel_.GetName(), name);
-    if (channel_.IsStarted()) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::UnregisterCodec[video]: can't unregister, because channel "
-                   "is started",
-                   channel_.GetName());
-        return ZEL_FAILED;
-    }
-    if (!RemoveClientCodec(name, codec)) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::UnregisterCodec[video]: can't unregister, because codec "
-                   "isn't found",
-                   channel_.GetName());
-        return ZEL_FAILED;
-    }
+    if (channel_.IsStarted())
+        return channel_.Fail(
+            ZEL_FAILED, "UnregisterCodec[video]: can't unregister, because channel is started");
+    if (!RemoveClientCodec(name, codec))
+        return channel_.Fail(ZEL_FAILED,
+                             "UnregisterCodec[video]: can't unregister, because codec isn't found");
     log_.Print(kLogWarnings, "%s: tMediaChannel::UnregisterCodec[video]: codec is unregistered",
                channel_.GetName());
     return ZEL_OK;

@@ -19,19 +19,12 @@ enum DecodeFlag : uint32_t { kDeblock = 1, kDering = 2, kHideKeyPictures = 4, kK
 
 uint32_t tChannelVideo::GetStatistics(uint32_t participant, tZelVideoStatistics& out) {
     const auto found = decoder_->GetParticipant(participant);
-    if (!found) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetStatistics[video]: participant %u isn't registered",
-                   channel_.GetName(), participant);
-        return ZEL_NO_PARTICIPANT;
-    }
+    if (!found)
+        return channel_.Fail(ZEL_NO_PARTICIPANT,
+                             "GetStatistics[video]: participant %u isn't registered", participant);
     const tVideoParticipantInfo info = found->GetInfo();
     const char* const codec = GetCodecName(info.codecType);
-    if (!codec) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::GetStatistics[video]: can't get decoder info",
-                   channel_.GetName());
-        return ZEL_FAILED;
-    }
+    if (!codec) return channel_.Fail(ZEL_FAILED, "GetStatistics[video]: can't get decoder info");
     const tVideoParticipantStats counts = found->GetStatistics();
     const tImageFormat format = found->GetParams().format.value_or(tImageFormat{});
     out = {};
@@ -104,12 +97,10 @@ uint32_t tChannelVideo::GetDecodeSettings(uint32_t participant, tZelDecodeSettin
         return ZEL_OK;
     }
     const auto found = decoder_->GetParticipant(participant);
-    if (!found) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::GetVideoDecodeSettings: participant %u isn't registered",
-                   channel_.GetName(), participant);
-        return ZEL_NO_PARTICIPANT;
-    }
+    if (!found)
+        return channel_.Fail(ZEL_NO_PARTICIPANT,
+                             "GetVideoDecodeSettings: participant %u isn't registered",
+                             participant);
     const tVideoParticipantParams params = found->GetParams();
     const auto bit = [](uint32_t flag, const std::optional<bool>& field) {
         return field.value_or(false) ? flag : 0;

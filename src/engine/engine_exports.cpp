@@ -25,7 +25,7 @@ uint32_t ZelaudioGetLvl(uint32_t* level) {
 uint32_t ZelaudioSetLvl(uint32_t level) {
     if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
     GlobalLogLevel() = level;
-    WithEngine([&](tMediaEngine& engine) { return engine.SetLogLevel(level); });
+    WithEngine([&](auto& engine) { return engine.SetLogLevel(level); });
     return ZEL_OK;
 }
 
@@ -44,18 +44,18 @@ uint32_t zelSetLogPath(const char* path) {
 
 uint32_t zelGetSampleTrace(uint8_t* on) {
     if (!on) return ZEL_INVALID;
-    return WithEngine([&](tMediaEngine& engine) {
+    return WithEngine([&](auto& engine) {
         *on = engine.GetSampleTrace();
         return ZEL_OK;
     });
 }
 
 uint32_t zelSetSampleTrace(uint32_t on) {
-    return WithEngine([&](tMediaEngine& engine) { return engine.SetSampleTrace(on != 0); });
+    return WithEngine([&](auto& engine) { return engine.SetSampleTrace(on != 0); });
 }
 
 uint32_t zelSetNotificationHandler(tZelNotificationHandler handler, void* context) {
-    const uint32_t result = WithEngine([&](tMediaEngine& engine) {
+    const uint32_t result = WithEngine([&](auto& engine) {
         // The same function: only its record is known by name there.
         engine.GetNotifications().SetHandler(
             reinterpret_cast<tNotificationControl::GeneralHandler>(handler), context);

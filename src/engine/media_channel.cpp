@@ -1,38 +1,12 @@
 // Life of a channel: open, start, stop, mute, hold, close.
 #include "engine/media_channel.h"
 
+#include <cstdarg>
+
 #include "base/text.h"
 #include "engine/media_engine.h"
 
 namespace {
-
-tTransportParams ToTransportParams(const tZelTransport& record, uint32_t handle) {
-    tTransportParams params;
-    params.kind = record.kind;
-    if (record.kind == ZEL_TRANSPORT_APPLICATION) {
-        const auto client = record.to.application;
-        if (client.send) {
-            params.send = [client, handle](uint32_t kind, std::span<const uint8_t> data) {
-                client.send(client.context, kind, data.data(), static_cast<uint32_t>(data.size()),
-                            handle);
-            };
-        }
-        if (client.release) {
-            params.release = [client, handle] {
-                const tClientCallScope scope(ClientCall::Event);
-                client.release(client.context, handle);
-            };
-        }
-    } else {
-        const auto& udp = record.to.udp;
-        params.remoteHost = udp.remote_host;
-        params.remotePort = udp.remote_port;
-        params.localHost = udp.local_host;
-        params.localPort = udp.local_port;
-        params.ipv6 = udp.ipv6 != 0;
-    }
-    return params;
-}
 
 std::string MakeName(tMediaKind kind, uint32_t handle) {
     char name[32];
@@ -54,7 +28,8 @@ tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind k
       video_(kind == kVideoKind ? std::make_unique<tChannelVideo>(*this) : nullptr),
       part_(audio_ ? static_cast<tChannelPart&>(*audio_) : *video_),
       session_(handle, engine.GetRawPool(), part_, &part_, &engine.GetNotifications()),
-      cipher_(handle),
+      ports_(*this, *this),
+      rtp_(*this),
       encodeThread_("encode", LockRank::Channel, [this](Event& stop) { EncodeThreadProc(stop); }),
       sendThread_("send", LockRank::Packets, [this](Event& stop) { SendThreadProc(stop); }) {}
 
@@ -93,7 +68,7 @@ void tMediaChannel::Close() {
     session_.Close();
 
     const tLockGuard guard(lock_);
-    receiver_.reset();
+    ports_.Release();
     part_.Close();
     log_.Print(kLogWarnings, "Channel has been closed");
 }
@@ -165,58 +140,16 @@ uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start, bool hostsKnown
     noRtcp_ = start.no_rtcp != 0;
     keepAliveMs_ = start.keep_alive * 1000;
 
-    if (start.secure_mode > ZEL_SECURE_CALLBACKS) return ZEL_INVALID;
-    if (start.secure_mode == ZEL_SECURE_CALLBACKS) {
-        if (!start.encrypt || !start.decrypt) return ZEL_NO_CIPHER;
-        cipher_.Set(start.encrypt, start.decrypt, start.cipher_context);
-        session_.SetEncryption(&cipher_);
-    }
-    secureMode_ = start.secure_mode;
+    if (const uint32_t result = rtp_.ChooseCipher(start)) return result;
     firstParticipantSeen_ = false;
     hasDestination_ = application ? transport.to.application.send != nullptr : udp.remote_port != 0;
 
-    if (const uint32_t result = OpenTransport(transport, hostsKnown)) return result;
+    if (const uint32_t result = ports_.Open(transport, hostsKnown)) return result;
     if (const uint32_t result = part_.Start()) return result;
     state_ = tChannelState::Started;
     if (const uint32_t result = StartThreads()) return result;
     engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_STARTED, handle_, 0);
     log_.Print(kLogFull, "Common part is started (state=%X)", GetStateWord());
-    return ZEL_OK;
-}
-
-uint32_t tMediaChannel::OpenTransport(const tZelTransport& record, bool hostsKnown) {
-    if (record.kind == ZEL_TRANSPORT_UDP_RECEIVER) {
-        if (!receiver_) {
-            log_.Print(kLogErrors, "Local RTP/RTCP ports are not allocated");
-            return ZEL_NO_PORTS;
-        }
-        uint16_t rtcpPort = 0;
-        if (!receiver_->GetPorts(nullptr, &rtcpPort) || (rtcpPort == 0) != noRtcp_) {
-            log_.Print(kLogErrors, "Mismatch RTCP modes in ts_trans_pre_alloc_udp mode");
-            return ZEL_INVALID;
-        }
-    }
-    transport_ = CreateTransport(record.kind, *this, *this);
-    if (!transport_) {
-        log_.Print(kLogErrors, "Can't create transport, type=%X", record.kind);
-        return ZEL_NO_MEMORY;
-    }
-    log_.Print(kLogFull, "New transport created, obj=%p", static_cast<void*>(transport_.get()));
-    session_.SetTransport(transport_.get(), !noRtcp_);
-
-    tPreUdpTransport* const reserved =
-        record.kind == ZEL_TRANSPORT_UDP_RECEIVER ? receiver_.get() : nullptr;
-    const uint32_t result = hostsKnown
-                                ? transport_->Open(ToTransportParams(record, handle_), reserved)
-                                : uint32_t{ZEL_NO_HOST};
-    if (result != ZEL_OK) {
-        log_.Print(kLogErrors, "can't open transport, err = %X", result);
-        return result;
-    }
-    if (tos_ != 0 && transport_->SetTOS(tos_) != 0) {
-        log_.Print(kLogWarnings, "fail to set TOS value=%u", tos_);
-        tos_ = 0;
-    }
     return ZEL_OK;
 }
 
@@ -241,7 +174,12 @@ void tMediaChannel::Stop() {
     encodeThread_.Stop();
     if (hasDestination_ && wasStarted) session_.SendBye();
     sendThread_.Stop();
-    CloseTransport();
+    session_.SetTransport(nullptr, !noRtcp_);
+    {
+        const tLockGuard guard(lock_);
+        state_ = tChannelState::Stopped;
+    }
+    ports_.Close();
     if (wasStarted) part_.Stop();
     muted_ = held_ = false;
 
@@ -251,20 +189,7 @@ void tMediaChannel::Stop() {
     session_.Reset();
     part_.Reset();
     queue_.Flush();
-    if (receiverOwned_) receiver_.reset();
     if (wasStarted) engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_STOPPED, handle_, 0);
-}
-
-// Its thread takes the channel lock, so nobody may hold it here.
-void tMediaChannel::CloseTransport() {
-    session_.SetTransport(nullptr, !noRtcp_);
-    std::shared_ptr<tTransport> transport;
-    {
-        const tLockGuard guard(lock_);
-        state_ = tChannelState::Stopped;
-        transport.swap(transport_);
-    }
-    if (transport) transport->Close();
 }
 
 uint32_t tMediaChannel::SetMute(bool mute) {
@@ -303,70 +228,29 @@ uint32_t tMediaChannel::GetHold(uint8_t* hold) {
     return ZEL_OK;
 }
 
+uint32_t tMediaChannel::Fail(uint32_t result, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    log_.VPrint(kLogErrors, format, arguments, name_ + ": tMediaChannel::");
+    va_end(arguments);
+    return result;
+}
+
 uint32_t tMediaChannel::GetStateWord() const {
     return (IsStarted() ? uint32_t{kind_} : 0) | (muted_ ? 0x4000 : 0) | (held_ ? 0x8000 : 0);
 }
 
-uint32_t tMediaChannel::AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp,
-                                         bool owned, bool ipv6) {
-    const tLogScope scope(&log_, kLogFull,
-                          "%s: tMediaChannel::AllocUDPReceiver(ip=%s,port=%u,rtcp=%d,ipv6=%d)",
-                          GetName(), localAddress ? localAddress : "none", port, !noRtcp, ipv6);
-    if (IsStarted()) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::AllocUDPReceiver: Channel is running",
-                   GetName());
-        return ZEL_NOT_ALLOWED;
-    }
-    const tLockGuard guard(lock_);
-    receiverOwned_ = false;
-    receiver_.reset();
-    const uint32_t result =
-        CreatePreUdpTransport(receiver_, *this, localAddress, port, !noRtcp, ipv6);
-    if (!receiver_) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::AllocUDPReceiver: Failed to allocated port(s) %u at %s",
-                   GetName(), port, localAddress ? localAddress : "none");
-        return result ? result : uint32_t{ZEL_NOT_ALLOWED};
-    }
-    uint16_t rtp = 0, rtcp = 0;
-    if (port == 0 && receiver_->GetPorts(&rtp, &rtcp)) {
-        log_.Print(kLogFull, "Port %u is allocated for RTP", rtp);
-        if (!noRtcp) log_.Print(kLogFull, "Port %u is allocated for RTCP", rtcp);
-    }
-    receiverOwned_ = owned;
+uint32_t tMediaChannel::GetCollectorParams(tZelBandwidthInfo& info) {
+    const tLockGuard guard(lock_), session(session_.GetLock());
+    tArsCollectorParams params;
+    if (!engine_.GetArs().GetCollectorParams(handle_, params)) return ZEL_FAILED;
+    info = {params.windows, params.threshold};
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::ReleaseUDPReceiver() {
-    log_.Print(kLogFull, "%s: tMediaChannel::ReleaseUDPReceiver()", GetName());
-    if (IsStarted()) {
-        log_.Print(kLogErrors, "%s: tMediaChannel::ReleaseUDPReceiver: Channel is running",
-                   GetName());
-        return ZEL_NOT_ALLOWED;
-    }
-    const tLockGuard guard(lock_);
-    if (!receiver_) return ZEL_INCOMPLETE;
-    receiver_.reset();
-    receiverOwned_ = false;
-    return ZEL_OK;
-}
-
-uint32_t tMediaChannel::GetUDPReceiver(uint16_t* rtpPort, uint16_t* rtcpPort) {
-    const tLockGuard guard(lock_);
-    return receiver_ && receiver_->GetPorts(rtpPort, rtcpPort) ? ZEL_OK : ZEL_INCOMPLETE;
-}
-
-uint32_t tMediaChannel::SetTOS(uint32_t tos) {
-    log_.Print(kLogFull, "%s: tMediaChannel::SetTOS(TOS=%u)", GetName(), tos);
-    const tLockGuard guard(lock_);
-    if (transport_) {
-        if (const uint32_t result = transport_->SetTOS(tos)) return result;
-    }
-    tos_ = tos;
-    return ZEL_OK;
-}
-
-uint32_t tMediaChannel::GetTOS(uint32_t& tos) {
-    tos = tos_;
-    return ZEL_OK;
+uint32_t tMediaChannel::SetCollectorParams(const tZelBandwidthInfo& info) {
+    const tLockGuard guard(lock_), session(session_.GetLock());
+    return engine_.GetArs().SetCollectorParams(handle_, {info.windows, info.threshold})
+               ? ZEL_OK
+               : ZEL_FAILED;
 }

@@ -10,13 +10,13 @@
 #include <vector>
 
 #include "engine/channel_audio.h"
+#include "engine/channel_ports.h"
+#include "engine/channel_rtp.h"
 #include "engine/channel_video.h"
-#include "engine/packet_cipher_adapter.h"
 #include "platform/thread.h"
 #include "rtp/newcomers.h"
 #include "rtp/outgoing_queue.h"
 #include "rtp/session.h"
-#include "rtp/transport.h"
 #include "zelaudiolib.h"
 
 class tMediaEngine;
@@ -33,9 +33,7 @@ enum class tChannelState {
 // that move them. What the packets hold is the business of its part: of Audio() or Video().
 //
 // Called under the API lock unless a comment says otherwise. Answers are result codes.
-class tMediaChannel final : private tiSessionListener,
-                            private tiTransportOwner,
-                            private tiTransportErrorListener {
+class tMediaChannel final : private tiSessionListener, private tiTransportOwner {
 public:
     // Close it before the last reference goes.
     tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind kind);
@@ -47,6 +45,8 @@ public:
     tChannelAudio* Audio() { return audio_.get(); }  // null in a video channel
     tChannelVideo* Video() { return video_.get(); }  // null in an audio channel
     tChannelPart& Part() { return part_; }
+    tChannelPorts& Ports() { return ports_; }
+    tChannelRtp& Rtp() { return rtp_; }
 
     uint32_t Open();
     void Close();  // harmless twice, and when it never opened
@@ -58,8 +58,6 @@ public:
     void Stop();
     // Without the API lock, at any time: ZEL_NO_CHANNEL for a closed channel.
     uint32_t PushMediaPacket(uint32_t kind, std::span<const uint8_t> packet);
-    // Without any lock: returns when the application transport has taken all packets sent so far.
-    void FinishPackets();
     uint32_t SetDumpFile(const char* fileName);
 
     uint32_t SetMute(bool mute);
@@ -83,32 +81,6 @@ public:
     uint32_t GetCollectorParams(tZelBandwidthInfo& info);
     uint32_t SetCollectorParams(const tZelBandwidthInfo& info);
 
-    uint32_t AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp, bool owned,
-                              bool ipv6);
-    uint32_t ReleaseUDPReceiver();
-    uint32_t GetUDPReceiver(uint16_t* rtpPort, uint16_t* rtcpPort);  // null is fine
-    uint32_t SetTOS(uint32_t tos);
-    uint32_t GetTOS(uint32_t& tos);
-    uint32_t SetEncryption(bool on);
-    uint32_t GetEncryption(uint8_t& on);
-    uint32_t GetAliveTimeouts(tZelAliveTimeouts& timeouts);
-    uint32_t SetAliveTimeouts(const tZelAliveTimeouts& timeouts);
-
-    uint32_t RTP_GetChannelInfo(tZelSdesInfo& info);
-    uint32_t RTP_SetChannelInfo(tZelSdesInfo& info);
-    uint32_t RTP_GetParticipantInfo(uint32_t participant, tZelSdesInfo& info);
-    uint32_t RTCP_GetChannelReport(tZelSenderReport& report);
-    // Each pointer may be null.
-    uint32_t RTCP_GetParticipantReports(uint32_t participant, tZelReceiverReport* aboutParticipant,
-                                        tZelSenderReport* sent, tZelReceiverReport* aboutChannel);
-
-    uint32_t App_AddPayloadHandler(uint32_t payloadType, tZelAppRtpCallback callback,
-                                   void* context);
-    uint32_t App_RemovePayloadHandler(uint32_t payloadType);
-    uint32_t App_RTPSend(const tZelAppRtp& packet);
-    uint32_t App_RTCPSetHandler(tZelAppRtcpCallback callback, void* context);
-    uint32_t App_RTCPSend(const tZelAppRtcp& packet);
-
     // What the part uses. Any thread may call these, but for HasDestination, IsStarted and
     // GetStateWord, which need the API or the channel lock.
     tMediaEngine& GetEngine() { return engine_; }
@@ -122,7 +94,10 @@ public:
     bool IsLive() const { return !muted_ && !held_; }
     bool HasDestination() const { return hasDestination_; }
     bool IsStarted() const { return state_ == tChannelState::Started; }
+    bool IsRtcpDisabled() const override { return noRtcp_; }
     uint32_t GetStateWord() const;  // all of them in one number, for the log
+    // Logs an error "NAME: tMediaChannel::..." and answers the result.
+    uint32_t Fail(uint32_t result, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
     // The payload types of a codec and their clocks, under the channel lock.
     bool AssignPayloadType(uint32_t codecType, uint32_t payloadType);  // for both directions
@@ -153,15 +128,10 @@ private:
 
     // tiTransportOwner
     bool IsVideo() const override { return kind_ == kVideoKind; }
-    bool IsRtcpDisabled() const override { return noRtcp_; }
     bool OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data,
                      uint32_t waitedMs) override;
     bool OnRtcpPacket(const RTP_Address& sender, std::span<uint8_t> data) override;
     void OweEvent(std::function<void()> call) override;
-
-    // tiTransportErrorListener
-    void OnSendError(uint32_t code) override;
-    void OnReceiveError(uint32_t code) override;
 
     const char* KindName() const { return IsVideo() ? "video" : "audio"; }  // for the log
 
@@ -170,11 +140,7 @@ private:
     int32_t SendQueuedPacket();  // a result of the outgoing queue
 
     uint32_t StartCommon(const tZelAudioStart& start, bool hostsKnown);
-    uint32_t OpenTransport(const tZelTransport& params, bool hostsKnown);
     uint32_t StartThreads();
-    void CloseTransport();
-    void PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost);
-
     void TakeMediaPacket(RTP_Packet& packet);
 
     uint32_t FindCodecByName(const char* name, uint32_t payloadType, uint32_t& codecType);
@@ -204,19 +170,13 @@ private:
     tSession session_;
     const std::shared_ptr<tClientCallback> callback_ = std::make_shared<tClientCallback>();
 
-    std::shared_ptr<tTransport> transport_;
-    std::unique_ptr<tPreUdpTransport> receiver_;  // ports reserved before the start
-    bool receiverOwned_ = false;                  // released by Stop
-    uint32_t tos_ = 0;
     bool hasDestination_ = false;
     bool reportsRates_ = true;
     bool reportsInRtcp_ = true;
     std::atomic<bool> noRtcp_{false};
     uint32_t keepAliveMs_ = 0;
-    uint32_t secureMode_ = ZEL_SECURE_NONE;
-    tPacketCipherAdapter cipher_;
-    std::atomic<uint32_t> lastSendAlarm_{0};
-    std::atomic<uint32_t> lastReceiveAlarm_{0};
+    tChannelPorts ports_;
+    tChannelRtp rtp_;
     std::vector<uint8_t> pushed_;  // keeps its room between packets
 
     tFunctionThread encodeThread_;

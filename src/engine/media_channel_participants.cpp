@@ -60,12 +60,9 @@ uint32_t tMediaChannel::SetParticipantCallback(const tZelParticipantCallback& ca
 
 uint32_t tMediaChannel::ResetStatistics(uint32_t participant) {
     const tLockGuard guard(lock_);
-    if (!session_.IsPeerRegistered(participant)) {
-        log_.Print(kLogErrors,
-                   "%s: tMediaChannel::ResetStatistics: participant %u isn't registered", GetName(),
-                   participant);
-        return ZEL_NO_PARTICIPANT;
-    }
+    if (!session_.IsPeerRegistered(participant))
+        return Fail(ZEL_NO_PARTICIPANT, "ResetStatistics: participant %u isn't registered",
+                    participant);
     part_.ResetStatistics(participant);
     return ZEL_OK;
 }

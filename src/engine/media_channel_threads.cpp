@@ -1,13 +1,15 @@
 // The ways of packets through a channel, and the threads that move them.
-#include "engine/media_channel.h"
+#include <algorithm>
+
+#include "ars/ars_feedback.h"
 #include "engine/media_engine.h"
 #include "engine/process_state.h"
+#include "rtp/app_check_code.h"
 
 namespace {
 
 constexpr uint32_t kEncodeWaitMs = 20;
 constexpr uint32_t kSendWaitMs = 50;  // its timers count in half seconds
-constexpr uint32_t kAlarmPauseMs = 2000;
 
 }  // namespace
 
@@ -30,9 +32,9 @@ void tMediaChannel::SendThreadProc(Event& stop) {
     bool heldBack = false;  // the queue's event stays set while its pacer lets nothing out
     for (bool running = true; running;) {
         const int signalled =
-            heldBack
-                ? WaitAny({&stop}, 1)
-                : WaitAny({&stop, &queue_.GetEvent(), transport_->GetOwedEvent()}, kSendWaitMs);
+            heldBack ? WaitAny({&stop}, 1)
+                     : WaitAny({&stop, &queue_.GetEvent(), ports_.Transport().GetOwedEvent()},
+                               kSendWaitMs);
         const uint32_t now = Clock::System().TickMs();
         if (signalled == 1) running = false;
         TryStep([&] {
@@ -53,7 +55,7 @@ void tMediaChannel::SendThreadProc(Event& stop) {
                 lastSend = now;
             }
             // Only this thread's owner ends the transport, after this thread.
-            transport_->FinishSends();
+            ports_.Transport().FinishSends();
         });
     }
 }
@@ -70,15 +72,6 @@ int32_t tMediaChannel::SendQueuedPacket() {
         return session_.SendPacket(packet);
     });
     return queue_.PopMediaPacket(sink);
-}
-
-void tMediaChannel::FinishPackets() {
-    std::shared_ptr<tTransport> transport;
-    {
-        const tLockGuard guard(lock_);
-        transport = transport_;
-    }
-    if (transport) transport->FinishSends();
 }
 
 bool tMediaChannel::OnRtpPacket(const RTP_Address& sender, std::span<uint8_t> data,
@@ -135,16 +128,30 @@ void tMediaChannel::OweEvent(std::function<void()> call) {
     EngineEvents().Post(handle_, std::move(call));
 }
 
-void tMediaChannel::OnSendError(uint32_t) {
-    PostAlarm(ZEL_EVENT_SEND_ERROR, lastSendAlarm_);
-}
-void tMediaChannel::OnReceiveError(uint32_t) {
-    PostAlarm(ZEL_EVENT_RECEIVE_ERROR, lastReceiveAlarm_);
+void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) {
+    const uint32_t now = Clock::System().TickMs();
+    const uint32_t ssrc = session_.GetPeerSSRC(peer);
+    engine_.GetArs().AddParticipant(now, handle_, ssrc);  // who only listens reports too
+    ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
+        engine_.GetArs().OnFeedback(now, handle_, ssrc, record);
+    });
 }
 
-void tMediaChannel::PostAlarm(uint32_t code, std::atomic<uint32_t>& lastPost) {
-    const uint32_t now = Clock::System().TickMs();
-    if (now - lastPost < kAlarmPauseMs) return;
-    lastPost = now;
-    engine_.GetNotifications().PostChannelEvent(code, handle_, 0);
+bool tMediaChannel::SendArsPacket(std::span<uint8_t> report) {
+    if (report.empty()) return false;
+    // Their numbers are their own, by which ciphers tell the packets of a source apart.
+    const bool isEncrypted = session_.GetEncryption() != nullptr;
+    if (isEncrypted && noRtcp_) return false;
+    if ((reportsInRtcp_ || isEncrypted) && !noRtcp_) {
+        const size_t padded = (report.size() + 3) / 4 * 4;
+        std::fill_n(report.data() + report.size(), padded - report.size(), uint8_t{0});
+        RTCP_Packet app;
+        app.data = {report.data(), padded};
+        return MakeRtcpAppCheckCode(app) && session_.SendRtcpApp(app);
+    }
+    RTP_Packet packet;
+    packet.codecType = TAV_STAT;
+    packet.payload = report.data();
+    packet.payloadSize = static_cast<uint32_t>(report.size());
+    return queue_.PushMediaPacket(packet);
 }

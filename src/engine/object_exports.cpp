@@ -52,7 +52,7 @@ Pointer AsPointer(uintptr_t word) {
 
 uint32_t ZelStreamPlayerStartEx(uint32_t* id, const tZelPlayer* player) {
     if (!id || !player) return ZEL_INVALID;
-    return WithEngine([&](tMediaEngine& engine) {
+    return WithEngine([&](auto& engine) {
         if (player->mask & ZEL_PLAYER_TARGET) {
             const uint32_t result = CheckTarget(engine, player->target, player->target_id);
             if (result != ZEL_OK) return result;
@@ -111,7 +111,7 @@ uint32_t ZelStreamPlayerSetParams(uint32_t id, tZelPlayer* player) {
 
 uint32_t ZelStreamRecorderStartEx(uint32_t* id, const tZelRecorder* recorder) {
     if (!id || !recorder) return ZEL_INVALID;
-    return WithEngine([&](tMediaEngine& engine) {
+    return WithEngine([&](auto& engine) {
         if (recorder->mask & ZEL_RECORDER_TARGET) {
             const uint32_t result = CheckTarget(engine, recorder->target, recorder->target_id);
             if (result != ZEL_OK) return result;
@@ -168,52 +168,51 @@ uint32_t ZelStreamRecorderSetParams(uint32_t id, tZelRecorder* recorder) {
 }
 
 uint32_t ZelAudioWizardStart(const tZelWizardCallbacks* callbacks) {
-    return WithAudio([&](tEngineAudio& audio) { return audio.StartWizard(callbacks); });
+    return WithAudio([&](auto& audio) { return audio.StartWizard(callbacks); });
 }
 
 uint32_t ZelAudioWizardStop(uint32_t save) {
-    const uint32_t result =
-        WithAudio([&](tEngineAudio& audio) { return audio.StopWizard(save != 0); });
+    const uint32_t result = WithAudio([&](auto& audio) { return audio.StopWizard(save != 0); });
     if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(kWizardEvents);
     return result;
 }
 
 uint32_t ZelAudioWizardGetResultSize(uint32_t* size) {
     if (!size) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetWizardResultSize(*size); });
+    return WithAudio([&](auto& audio) { return audio.GetWizardResultSize(*size); });
 }
 
 uint32_t ZelAudioWizardGetResultData(void* buffer, uint32_t size) {
     if (!buffer) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) {
+    return WithAudio([&](auto& audio) {
         return audio.GetWizardResultData({static_cast<uint8_t*>(buffer), size});
     });
 }
 
 uint32_t ZelMicAutoDetectStart(const tZelDetectCallbacks* callbacks) {
     if (!callbacks) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.StartMicDetect(*callbacks); });
+    return WithAudio([&](auto& audio) { return audio.StartMicDetect(*callbacks); });
 }
 
 uint32_t ZelMicAutoDetectStop() {
-    const uint32_t result = WithAudio([](tEngineAudio& audio) { return audio.StopMicDetect(); });
+    const uint32_t result = WithAudio([](auto& audio) { return audio.StopMicDetect(); });
     if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(kMicDetectEvents);
     return result;
 }
 
 uint32_t ZelMicAutoDetectIsRunning(uint8_t* running) {
     if (!running) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.IsMicDetectRunning(*running); });
+    return WithAudio([&](auto& audio) { return audio.IsMicDetectRunning(*running); });
 }
 
 uint32_t ZelMicAutoDetectGetResult(tZelDetectResult* result) {
     if (!result) return ZEL_INVALID;
-    return WithAudio([&](tEngineAudio& audio) { return audio.GetMicDetectResult(*result); });
+    return WithAudio([&](auto& audio) { return audio.GetMicDetectResult(*result); });
 }
 
 uint32_t ZelMicAutoDetectGetInputStates(tZelInputState* states, uint32_t count, uint32_t start,
                                         uint32_t* control, uint32_t* on) {
-    return WithAudio([&](tEngineAudio& audio) {
+    return WithAudio([&](auto& audio) {
         tZelInputState first{};
         if (!states || count == 0) {
             states = &first;

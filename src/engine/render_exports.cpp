@@ -22,7 +22,7 @@ uint32_t ZelRenderCheckEngine() {
 
 // In these two the engine is tested first.
 uint32_t ZelRenderCreate(tVideoRenderCreateParams* params, uint32_t* id) {
-    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+    return WithEngine([&](auto& engine) -> uint32_t {
         if (!params || !id) return ZEL_INVALID;
         return tVideoRenderObject::Create(engine, *params, *id);
     });

@@ -6,73 +6,73 @@
 
 uint32_t ZelVideoEnumCaptureDevices(uint32_t index, char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetDeviceName(index, {name, size}, length); });
+    return WithVideo([&](auto& v) { return v.GetDeviceName(index, {name, size}, length); });
 }
 
 uint32_t ZelVideoGetDeviceCount(uint32_t* count) {
     if (!count) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetDeviceCount(*count); });
+    return WithVideo([&](auto& v) { return v.GetDeviceCount(*count); });
 }
 
 uint32_t ZelVideoGetCaptureDevice(char* name, uint32_t size, uint32_t* length) {
     if (!name) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetCurrentDeviceName({name, size}, length); });
+    return WithVideo([&](auto& v) { return v.GetCurrentDeviceName({name, size}, length); });
 }
 
 uint32_t ZelVideoSetCaptureDevice(const char* name) {
-    return WithVideo([&](tEngineVideo& v) { return v.OpenDevice(name); });
+    return WithVideo([&](auto& v) { return v.OpenDevice(name); });
 }
 
 uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
                                          void* context) {
-    return WithVideo([&](tEngineVideo& v) { return v.SetInputCallback(name, callback, context); });
+    return WithVideo([&](auto& v) { return v.SetInputCallback(name, callback, context); });
 }
 
 uint32_t ZelVideoSetCaptureState(uint32_t on) {
-    return WithVideo([&](tEngineVideo& v) { return v.EnableCapture(on != 0); });
+    return WithVideo([&](auto& v) { return v.EnableCapture(on != 0); });
 }
 
 uint32_t ZelVideoGetCaptureState(uint32_t* listeners) {
     if (!listeners) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureListenerCount(*listeners); });
+    return WithVideo([&](auto& v) { return v.GetCaptureListenerCount(*listeners); });
 }
 
 uint32_t ZelVideoGetFrameSizeCount(uint32_t* count) {
     if (!count) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureSizeCount(*count); });
+    return WithVideo([&](auto& v) { return v.GetCaptureSizeCount(*count); });
 }
 
 uint32_t ZelVideoEnumFrameSize(uint32_t index, tZelSize* size) {
     if (!size) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureSize(index, *size); });
+    return WithVideo([&](auto& v) { return v.GetCaptureSize(index, *size); });
 }
 
 uint32_t ZelVideoGetFrameRateCount(const tZelSize* size, uint32_t* count) {
     if (!size || !count) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetFrameRateCount(*size, *count); });
+    return WithVideo([&](auto& v) { return v.GetFrameRateCount(*size, *count); });
 }
 
 uint32_t ZelVideoEnumFrameRate(const tZelSize* size, uint32_t index, float* rate) {
     if (!size || !rate) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetFrameRate(*size, index, *rate); });
+    return WithVideo([&](auto& v) { return v.GetFrameRate(*size, index, *rate); });
 }
 
 uint32_t ZelVideoGetCaptureFrameSize(tZelSize* size) {
     if (!size) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureFrameSize(*size); });
+    return WithVideo([&](auto& v) { return v.GetCaptureFrameSize(*size); });
 }
 
 uint32_t ZelVideoSetCaptureFrameSize(const tZelSize* size) {
-    return WithVideo([&](tEngineVideo& v) { return v.SetPreferredCaptureSize(size, 0); });
+    return WithVideo([&](auto& v) { return v.SetPreferredCaptureSize(size, 0); });
 }
 
 uint32_t ZelVideoGetCaptureFrameRate(float* rate) {
     if (!rate) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetCaptureFrameRate(*rate); });
+    return WithVideo([&](auto& v) { return v.GetCaptureFrameRate(*rate); });
 }
 
 uint32_t ZelVideoSetCaptureFrameRate(float rate) {
-    return WithEngine([&](tMediaEngine& engine) -> uint32_t {
+    return WithEngine([&](auto& engine) -> uint32_t {
         if (engine.GetArs().IsVideoOn()) return ZEL_OK;  // it chooses the rate
         return engine.GetVideo().SetCaptureFrameRate(rate, 0);
     });
@@ -80,7 +80,7 @@ uint32_t ZelVideoSetCaptureFrameRate(float rate) {
 
 // No camera here has a dialog of its own.
 uint32_t ZelVideoShowCaptureSettings(uintptr_t) {
-    return WithVideo([](tEngineVideo& v) {
+    return WithVideo([](auto& v) {
         float rate = 0;
         return v.GetCaptureFrameRate(rate) == ZEL_OK ? ZEL_NO_SETTINGS : ZEL_FAILED;
     });
@@ -88,25 +88,25 @@ uint32_t ZelVideoShowCaptureSettings(uintptr_t) {
 
 uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render) {
     if (!render) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) { return v.GetPreview(*render); });
+    return WithVideo([&](auto& v) { return v.GetPreview(*render); });
 }
 
 uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render) {
-    const uint32_t result = WithVideo([&](tEngineVideo& v) { return v.SetPreview(render); });
+    const uint32_t result = WithVideo([&](auto& v) { return v.SetPreview(render); });
     if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(kPreviewEvents);
     return result;
 }
 
 uint32_t ZelVideoGetCodecsCount(uint32_t* count) {
     if (!count) return ZEL_INVALID;
-    return WithVideo([&](tEngineVideo& v) {
+    return WithVideo([&](auto& v) {
         *count = v.GetCodecs().GetCodecCount();
         return ZEL_OK;
     });
 }
 
 uint32_t ZelVideoGetCodecParams(uint32_t index, tZelVideoCodecInfo* info) {
-    return WithVideo([&](tEngineVideo& v) -> uint32_t {
+    return WithVideo([&](auto& v) -> uint32_t {
         const auto codec = v.GetCodecs().GetCodecInfo(index);
         if (!codec) return ZEL_FAILED;
         if (!info) {
@@ -118,7 +118,7 @@ uint32_t ZelVideoGetCodecParams(uint32_t index, tZelVideoCodecInfo* info) {
 }
 
 uint32_t ZelVideoSetDeviceChangeNotification(tZelDeviceHandler handler, void* context) {
-    const uint32_t result = WithEngine([&](tMediaEngine& engine) {
+    const uint32_t result = WithEngine([&](auto& engine) {
         engine.GetNotifications().SetVideoDeviceHandler(handler, context);
         return ZEL_OK;
     });
@@ -134,9 +134,8 @@ uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start) {
     const uint32_t result = Guarded([&] {
         tZelVideoStart resolved = *start;
         const tHostLookup hosts(resolved.transport);
-        return WithChannelVideo(channel, ZEL_NO_CHANNEL, [&](tChannelVideo& c) {
-            return c.StartCall(resolved, hosts.AllKnown());
-        });
+        return WithChannelVideo(channel, ZEL_NO_CHANNEL,
+                                [&](auto& c) { return c.StartCall(resolved, hosts.AllKnown()); });
     });
     if (result != ZEL_OK && result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
     return result;
@@ -145,24 +144,21 @@ uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start) {
 uint32_t ZelVideoGetIncomingStatistics(uint32_t channel, uint32_t participant,
                                        tZelVideoStatistics* statistics) {
     if (!statistics) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-        return c.GetStatistics(participant, *statistics);
-    });
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.GetStatistics(participant, *statistics); });
 }
 
 uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                  tVideoRenderParams* render) {
     if (!render) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-        return c.Views().GetTarget(participant, *render);
-    });
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.Views().GetTarget(participant, *render); });
 }
 
 uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
                                  const tVideoRenderParams* render) {
-    const uint32_t result = WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-        return c.Views().SetTarget(participant, render);
-    });
+    const uint32_t result = WithChannelVideo(
+        channel, ZEL_FAILED, [&](auto& c) { return c.Views().SetTarget(participant, render); });
     if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
     return result;
 }
@@ -170,65 +166,57 @@ uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
 uint32_t ZelVideoGetDecodeSettings(uint32_t channel, uint32_t participant,
                                    tZelDecodeSettings* settings) {
     if (!settings) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-        return c.GetDecodeSettings(participant, *settings);
-    });
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.GetDecodeSettings(participant, *settings); });
 }
 
 uint32_t ZelVideoSetDecodeSettings(uint32_t channel, uint32_t participant,
                                    const tZelDecodeSettings* settings) {
     if (!settings) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-        return c.SetDecodeSettings(participant, *settings);
-    });
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.SetDecodeSettings(participant, *settings); });
 }
 
 uint32_t ZelVideoGetAudioSync(uint32_t channel, uint32_t* audio_channel) {
     if (!audio_channel) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](tChannelVideo& c) {
-        return c.GetSyncAudioChannel(*audio_channel);
-    });
+    return WithChannelVideo(channel, ZEL_FAILED,
+                            [&](auto& c) { return c.GetSyncAudioChannel(*audio_channel); });
 }
 
 uint32_t ZelVideoSetAudioSync(uint32_t channel, uint32_t audio_channel) {
     return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.SetSyncAudioChannel(audio_channel); });
+                            [&](auto& c) { return c.SetSyncAudioChannel(audio_channel); });
 }
 
 uint32_t ZelVideoGetEncoderParams(uint32_t channel, tZelVideoEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.GetEncoder(*encoder); });
+    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.GetEncoder(*encoder); });
 }
 
 uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.SetEncoder(*encoder); });
+    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.SetEncoder(*encoder); });
 }
 
 uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.GetARSParams(*params); });
+    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.GetARSParams(*params); });
 }
 
 uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.SetARSParams(*params); });
+    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.SetARSParams(*params); });
 }
 
 uint32_t ZelVideoRegisterCodec(uint32_t channel, const tZelVideoCodec* codec, uintptr_t) {
     if (!codec) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.RegisterCodec(*codec); });
+    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.RegisterCodec(*codec); });
 }
 
 uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZelVideoCodec* codec) {
     if (!name) return ZEL_INVALID;
     return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](tChannelVideo& c) { return c.UnregisterCodec(name, codec); });
+                            [&](auto& c) { return c.UnregisterCodec(name, codec); });
 }
 
 namespace {
@@ -241,10 +229,10 @@ uint32_t WithVideoHook(uint32_t channel, uint32_t hook, Call&& call) {
     };
     switch (hook) {
         case ZEL_VIDEO_HOOK_CAPTURED:
-            return WithVideo([&](tEngineVideo& v) { return answer(v.GetCaptureHooks()); });
+            return WithVideo([&](auto& v) { return answer(v.GetCaptureHooks()); });
         case ZEL_VIDEO_HOOK_DECODED:
             return WithChannelVideo(channel, ZEL_FAILED,
-                                    [&](tChannelVideo& c) { return answer(c.Views().GetHooks()); });
+                                    [&](auto& c) { return answer(c.Views().GetHooks()); });
         default:
             return ZEL_INVALID;
     }
