@@ -109,7 +109,7 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
     }
     if (encoder.mask & ZEL_ENCODER_CODEC) encoderChanged_ = true;
     if ((encoder.mask & ZEL_ENCODER_PAYLOAD_TYPE) &&
-        !channel_.AssignPayloadType(codecType, encoder.payload_type)) {
+        !channel_.Payloads().Assign(codecType, encoder.payload_type)) {
         log_.Print(kLogErrors, "Can't set payload (%d) for codec (%X)",
                    static_cast<int>(encoder.payload_type), codecType);
         return ZEL_FAILED;
@@ -132,7 +132,7 @@ uint32_t tChannelAudio::GetEncoder(tZelAudioEncoder& encoder) {
     encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE | ZEL_ENCODER_RATE |
                    ZEL_ENCODER_DURATION | ZEL_ENCODER_VALUE | ZEL_ENCODER_FEC | ZEL_ENCODER_OPTIONS;
     encoder.codec = encoder_->GetCodecList().GetName(state.codecType);
-    encoder.payload_type = channel_.FindPayloadType(state.codecType).value_or(0xFFFFFFFF);
+    encoder.payload_type = channel_.Payloads().Find(state.codecType).value_or(0xFFFFFFFF);
     IsValidSampleRateCode(info.rateCode, &encoder.rate);
     encoder.duration = info.duration;
     encoder.value = state.codecFormat.mode;
@@ -146,8 +146,8 @@ uint32_t tChannelAudio::GetEncoder(tZelAudioEncoder& encoder) {
 }
 
 uint32_t tChannelAudio::GetEncoderClockRate() {
-    const auto payloadType = channel_.FindPayloadType(encoder_->GetState().codecType);
-    return payloadType ? channel_.GetClockRate(*payloadType) : 0;
+    const auto payloadType = channel_.Payloads().Find(encoder_->GetState().codecType);
+    return payloadType ? channel_.Payloads().GetClockRate(*payloadType) : 0;
 }
 
 bool tChannelAudio::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
@@ -202,7 +202,7 @@ uint32_t tChannelAudio::UnregisterCodec(const tExtAudioCodecDesc& desc, void* co
     if (codec == clientCodecs_.end()) {
         return refuse("can't unregister codec due to invalid arguments", ZEL_INVALID);
     }
-    channel_.ForgetPayloadType((*codec)->GetCodecType());
+    channel_.Payloads().Forget((*codec)->GetCodecType());
     (*codec)->Unregister(decoder_.get(), encoder_.get());
     tExtAudioCodec::Delete(std::move(*codec), false);
     clientCodecs_.erase(codec);

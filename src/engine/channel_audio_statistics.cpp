@@ -91,7 +91,8 @@ uint32_t tChannelAudio::GetAudioPlayoutPosition(uint32_t participant, uint32_t& 
         return channel_.Fail(ZEL_FAILED,
                              "GetAudioPlayoutPosition: Failed to get timestamp for participant %u",
                              participant);
-    const uint32_t rate = last.payloadType == 255 ? 0 : channel_.GetClockRate(last.payloadType);
+    const uint32_t rate =
+        last.payloadType == 255 ? 0 : channel_.Payloads().GetClockRate(last.payloadType);
     if (rate != 8000 && rate != 16000) return ZEL_FAILED;
     clockRate = rate;
     rtpTime = static_cast<uint32_t>(last.rtpTimestamp) + last.playedSamples / (16000 / rate) -

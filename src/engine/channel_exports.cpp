@@ -278,12 +278,14 @@ uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* enco
 
 uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec, uint8_t* payload_type) {
     if (!codec || !payload_type) return ZEL_INVALID;
-    return WithChannel(channel, [&](auto& c) { return c.GetDecoderPayload(codec, *payload_type); });
+    return WithChannel(
+        channel, [&](auto& c) { return c.Payloads().GetDecoderPayload(codec, *payload_type); });
 }
 
 uint32_t ZelaudioSetDecoderPayload(uint32_t channel, const char* codec, uint8_t payload_type) {
     if (!codec) return ZEL_INVALID;
-    return WithChannel(channel, [&](auto& c) { return c.SetDecoderPayload(codec, payload_type); });
+    return WithChannel(
+        channel, [&](auto& c) { return c.Payloads().SetDecoderPayload(codec, payload_type); });
 }
 
 uint32_t ZelaudioRegisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
@@ -302,8 +304,8 @@ uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receiv
                                  uint32_t receive_count, const tZelPayloadType* send,
                                  uint32_t send_count, uint32_t keep) {
     return WithChannel(channel, [&](auto& c) {
-        return c.SetPayloadTypes({receive, receive ? receive_count : 0},
-                                 {send, send ? send_count : 0}, keep);
+        return c.Payloads().SetPayloadTypes({receive, receive ? receive_count : 0},
+                                            {send, send ? send_count : 0}, keep);
     });
 }
 
@@ -311,7 +313,7 @@ uint32_t ZelaudioGetPayloadTypes(uint32_t channel, tZelPayloadType* receive,
                                  uint32_t* receive_count, tZelPayloadType* send,
                                  uint32_t* send_count) {
     return WithChannel(channel, [&](auto& c) {
-        return c.GetPayloadNames(receive, receive_count, send, send_count);
+        return c.Payloads().GetPayloadNames(receive, receive_count, send, send_count);
     });
 }
 

@@ -34,7 +34,7 @@ uint32_t tChannelVideo::GetEncoder(tZelVideoEncoder& encoder) {
     VideoParamsFromMasked(params.codec, encoder);
     const uint32_t codecType = params.codecType.value_or(0);
     encoder.codec = GetCodecName(codecType);
-    encoder.payload_type = channel_.FindPayloadType(codecType).value_or(0);
+    encoder.payload_type = channel_.Payloads().Find(codecType).value_or(0);
     const tFecScheme fec = params.fec.value_or(tFecScheme{});
     encoder.fec_data = fec.dataCount;
     encoder.fec_parity = fec.parityCount;
@@ -101,7 +101,7 @@ uint32_t tChannelVideo::ChooseCodec(const tZelVideoEncoder& encoder, tQLEncoderP
     }
     if (encoder.payload_type == 0 || codecType == 0) return ZEL_OK;
     const tLockGuard guard(channel_.GetLock());
-    if (channel_.AssignPayloadType(codecType, encoder.payload_type)) return ZEL_OK;
+    if (channel_.Payloads().Assign(codecType, encoder.payload_type)) return ZEL_OK;
     log_.Print(kLogErrors, "Can't set payload (%u) for codec %s(%X)", encoder.payload_type,
                GetCodecTypeName(codecType), codecType);
     return ZEL_FAILED;
@@ -165,7 +165,7 @@ bool tChannelVideo::RemoveClientCodec(const char* name, tZelVideoCodec* record) 
     if (encoder_->GetParams().codecType == found->codecType) encoder_->SetParams({.codecType = 0});
     encoder_->GetCodecManager().Unregister(found->codecType);
     decoder_->GetCodecManager().Unregister(found->codecType);
-    channel_.ForgetPayloadType(found->codecType);
+    channel_.Payloads().Forget(found->codecType);
     if (record) {
         *record = found->record;
         record->name = found->clientName;

@@ -30,6 +30,7 @@ tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind k
       session_(handle, engine.GetRawPool(), part_, &part_, &engine.GetNotifications()),
       ports_(*this, *this),
       rtp_(*this),
+      payloads_(*this),
       encodeThread_("encode", LockRank::Channel, [this](Event& stop) { EncodeThreadProc(stop); }),
       sendThread_("send", LockRank::Packets, [this](Event& stop) { SendThreadProc(stop); }) {}
 

@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "engine/channel_audio.h"
+#include "engine/channel_payloads.h"
 #include "engine/channel_ports.h"
 #include "engine/channel_rtp.h"
 #include "engine/channel_video.h"
@@ -29,8 +29,9 @@ enum class tChannelState {
     Started,  // it has a transport, and its threads run
 };
 
-// One leg of a call: a session with its transport, the queue of outgoing packets and the threads
-// that move them. What the packets hold is the business of its part: of Audio() or Video().
+// One leg of a call: its life, the queue of outgoing packets and the threads that move them. What
+// the packets hold is the business of its part, Audio() or Video(); how they travel, that of
+// Ports(), Rtp() and Payloads().
 //
 // Called under the API lock unless a comment says otherwise. Answers are result codes.
 class tMediaChannel final : private tiSessionListener, private tiTransportOwner {
@@ -47,6 +48,7 @@ public:
     tChannelPart& Part() { return part_; }
     tChannelPorts& Ports() { return ports_; }
     tChannelRtp& Rtp() { return rtp_; }
+    tChannelPayloads& Payloads() { return payloads_; }
 
     uint32_t Open();
     void Close();  // harmless twice, and when it never opened
@@ -72,12 +74,6 @@ public:
     uint32_t GetParticipantCallback(tZelParticipantCallback& callback);
     uint32_t SetParticipantCallback(const tZelParticipantCallback& callback);
 
-    uint32_t GetDecoderPayload(const char* codec, uint8_t& payloadType);
-    uint32_t SetDecoderPayload(const char* codec, uint8_t payloadType);
-    uint32_t SetPayloadTypes(std::span<const tZelPayloadType> receive,
-                             std::span<const tZelPayloadType> send, uint32_t keep);
-    uint32_t GetPayloadNames(tZelPayloadType* receive, uint32_t* receiveCount,
-                             tZelPayloadType* send, uint32_t* sendCount);
     uint32_t GetCollectorParams(tZelBandwidthInfo& info);
     uint32_t SetCollectorParams(const tZelBandwidthInfo& info);
 
@@ -98,12 +94,6 @@ public:
     uint32_t GetStateWord() const;  // all of them in one number, for the log
     // Logs an error "NAME: tMediaChannel::..." and answers the result.
     uint32_t Fail(uint32_t result, const char* format, ...) __attribute__((format(printf, 3, 4)));
-
-    // The payload types of a codec and their clocks, under the channel lock.
-    bool AssignPayloadType(uint32_t codecType, uint32_t payloadType);  // for both directions
-    void ForgetPayloadType(uint32_t codecType);                        // the codec is no more
-    std::optional<uint8_t> FindPayloadType(uint32_t codecType);        // for sending
-    uint32_t GetClockRate(uint32_t payloadType);                       // of what arrives; 0: none
 
     bool SendArsPacket(std::span<uint8_t> report);  // under the session lock
 
@@ -143,13 +133,6 @@ private:
     uint32_t StartThreads();
     void TakeMediaPacket(RTP_Packet& packet);
 
-    uint32_t FindCodecByName(const char* name, uint32_t payloadType, uint32_t& codecType);
-    const char* GetPayloadName(uint32_t codecType);  // null: none
-    uint32_t ResolveNames(std::span<const tZelPayloadType> names,
-                          std::vector<tPayloadTypeItem>& items);
-    struct tPayloadLists;
-    bool GetPayloadLists(tPayloadLists& lists);
-
     tMediaEngine& engine_;
     tLog& log_;
     const uint32_t handle_;
@@ -177,6 +160,7 @@ private:
     uint32_t keepAliveMs_ = 0;
     tChannelPorts ports_;
     tChannelRtp rtp_;
+    tChannelPayloads payloads_;
     std::vector<uint8_t> pushed_;  // keeps its room between packets
 
     tFunctionThread encodeThread_;

@@ -1,4 +1,5 @@
-// Payload types of a channel and the names of their codecs.
+#include "engine/channel_payloads.h"
+
 #include <strings.h>
 
 #include <algorithm>
@@ -27,7 +28,7 @@ const tPayloadTypeItem* FindCodec(std::span<const tPayloadTypeItem> items, uint3
 
 }  // namespace
 
-struct tMediaChannel::tPayloadLists {
+struct tChannelPayloads::tPayloadLists {
     std::array<tPayloadTypeItem, 128> peer, own;
     uint32_t peerCount = 128, ownCount = 128;
 
@@ -35,8 +36,11 @@ struct tMediaChannel::tPayloadLists {
     std::span<const tPayloadTypeItem> Own() const { return {own.data(), ownCount}; }
 };
 
-uint32_t tMediaChannel::FindCodecByName(const char* name, uint32_t payloadType,
-                                        uint32_t& codecType) {
+tChannelPayloads::tChannelPayloads(tMediaChannel& channel)
+    : channel_(channel), session_(channel.GetSession()) {}
+
+uint32_t tChannelPayloads::FindCodecByName(const char* name, uint32_t payloadType,
+                                           uint32_t& codecType) {
     for (const FixedName& fixed : kFixedNames) {
         if (strcasecmp(fixed.name, name) != 0) continue;
         codecType = fixed.codecType;
@@ -46,44 +50,44 @@ uint32_t tMediaChannel::FindCodecByName(const char* name, uint32_t payloadType,
         codecType = CT_APPLICATION + payloadType;
         return ZEL_OK;
     }
-    return part_.FindCodecByName(name, codecType);
+    return channel_.Part().FindCodecByName(name, codecType);
 }
 
-const char* tMediaChannel::GetPayloadName(uint32_t codecType) {
+const char* tChannelPayloads::GetPayloadName(uint32_t codecType) {
     for (const FixedName& fixed : kFixedNames) {
         if (fixed.codecType == codecType) return fixed.name;
     }
     if (GetCodecKind(codecType) == CodecKind::Application) return kApplicationName;
-    return part_.GetCodecName(codecType);
+    return channel_.Part().GetCodecName(codecType);
 }
 
-uint32_t tMediaChannel::GetDecoderPayload(const char* codec, uint8_t& payloadType) {
+uint32_t tChannelPayloads::GetDecoderPayload(const char* codec, uint8_t& payloadType) {
     payloadType = kNoPayloadType;
     uint32_t codecType = 0;
-    if (const uint32_t result = part_.FindCodecByName(codec, codecType)) return result;
+    if (const uint32_t result = channel_.Part().FindCodecByName(codec, codecType)) return result;
     tPayloadLists lists;
-    const tLockGuard guard(lock_);
+    const tLockGuard guard(channel_.GetLock());
     const auto* const item = GetPayloadLists(lists) ? FindCodec(lists.Peer(), codecType) : nullptr;
     if (!item) return ZEL_FAILED;
     payloadType = item->payloadType;
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::SetDecoderPayload(const char* codec, uint8_t payloadType) {
-    log_.Print(kLogFull, "%s: tMediaChannel::SetDecoderPayload(%s(%d))", GetName(), codec,
-               payloadType);
+uint32_t tChannelPayloads::SetDecoderPayload(const char* codec, uint8_t payloadType) {
+    channel_.GetLog()->Print(kLogFull, "%s: tMediaChannel::SetDecoderPayload(%s(%d))",
+                             channel_.GetName(), codec, payloadType);
     tPayloadTypeItem item{0, payloadType, 0};
     if (const uint32_t result = FindCodecByName(codec, payloadType, item.codecType)) return result;
-    const tLockGuard guard(lock_);
+    const tLockGuard guard(channel_.GetLock());
     if (!session_.SetPayloadTypes({&item, 1}, {}, tSession::kKeepPeerMap | tSession::kKeepOwnMap)) {
         return ZEL_FAILED;
     }
-    log_.Print(kLogFull, " %s decoder payload is changed to %d", codec, payloadType);
+    channel_.GetLog()->Print(kLogFull, " %s decoder payload is changed to %d", codec, payloadType);
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::ResolveNames(std::span<const tZelPayloadType> names,
-                                     std::vector<tPayloadTypeItem>& items) {
+uint32_t tChannelPayloads::ResolveNames(std::span<const tZelPayloadType> names,
+                                        std::vector<tPayloadTypeItem>& items) {
     for (const tZelPayloadType& entry : names) {
         if (!entry.name) return ZEL_FAILED;
         uint32_t codecType = 0;
@@ -95,19 +99,19 @@ uint32_t tMediaChannel::ResolveNames(std::span<const tZelPayloadType> names,
     return ZEL_OK;
 }
 
-uint32_t tMediaChannel::SetPayloadTypes(std::span<const tZelPayloadType> receive,
-                                        std::span<const tZelPayloadType> send, uint32_t keep) {
+uint32_t tChannelPayloads::SetPayloadTypes(std::span<const tZelPayloadType> receive,
+                                           std::span<const tZelPayloadType> send, uint32_t keep) {
     if (receive.size() > 128 || send.size() > 128) return ZEL_FAILED;
     std::vector<tPayloadTypeItem> peerItems, ownItems;
     if (const uint32_t result = ResolveNames(receive, peerItems)) return result;
     if (const uint32_t result = ResolveNames(send, ownItems)) return result;
-    const tLockGuard guard(lock_);
+    const tLockGuard guard(channel_.GetLock());
     return session_.SetPayloadTypes(peerItems, ownItems, keep) ? ZEL_OK : ZEL_FAILED;
 }
 
-uint32_t tMediaChannel::GetPayloadNames(tZelPayloadType* receive, uint32_t* receiveCount,
-                                        tZelPayloadType* send, uint32_t* sendCount) {
-    const tLockGuard guard(lock_);
+uint32_t tChannelPayloads::GetPayloadNames(tZelPayloadType* receive, uint32_t* receiveCount,
+                                           tZelPayloadType* send, uint32_t* sendCount) {
+    const tLockGuard guard(channel_.GetLock());
     tPayloadLists lists;
     if (!GetPayloadLists(lists)) return ZEL_FAILED;
     const auto copy = [&](std::span<const tPayloadTypeItem> items, tZelPayloadType* out,
@@ -126,30 +130,31 @@ uint32_t tMediaChannel::GetPayloadNames(tZelPayloadType* receive, uint32_t* rece
     return copy(lists.Own(), send, sendCount);
 }
 
-bool tMediaChannel::GetPayloadLists(tPayloadLists& lists) {
+bool tChannelPayloads::GetPayloadLists(tPayloadLists& lists) {
     return session_.GetPayloadTypes(lists.peer.data(), &lists.peerCount, lists.own.data(),
                                     &lists.ownCount);
 }
 
 // In both maps, which keep their other entries.
-bool tMediaChannel::AssignPayloadType(uint32_t codecType, uint32_t payloadType) {
+bool tChannelPayloads::Assign(uint32_t codecType, uint32_t payloadType) {
     if (payloadType > 127) return false;
     const tPayloadTypeItem items[] = {{codecType, kNoPayloadType, 0},
                                       {codecType, static_cast<uint8_t>(payloadType), 0}};
     if (!session_.SetPayloadTypes(items, items, tSession::kKeepPeerMap | tSession::kKeepOwnMap)) {
         return false;
     }
-    log_.Print(kLogFull, "New payload (%u) is assigned for codec(%X)", payloadType, codecType);
+    channel_.GetLog()->Print(kLogFull, "New payload (%u) is assigned for codec(%X)", payloadType,
+                             codecType);
     return true;
 }
 
-void tMediaChannel::ForgetPayloadType(uint32_t codecType) {
+void tChannelPayloads::Forget(uint32_t codecType) {
     const tPayloadTypeItem item{codecType, kNoPayloadType, 0};
     session_.SetPayloadTypes({&item, 1}, {&item, 1},
                              tSession::kKeepPeerMap | tSession::kKeepOwnMap);
 }
 
-uint32_t tMediaChannel::GetClockRate(uint32_t payloadType) {
+uint32_t tChannelPayloads::GetClockRate(uint32_t payloadType) {
     tPayloadLists lists;
     if (!GetPayloadLists(lists)) return 0;
     for (const tPayloadTypeItem& item : lists.Peer()) {
@@ -158,7 +163,7 @@ uint32_t tMediaChannel::GetClockRate(uint32_t payloadType) {
     return 0;
 }
 
-std::optional<uint8_t> tMediaChannel::FindPayloadType(uint32_t codecType) {
+std::optional<uint8_t> tChannelPayloads::Find(uint32_t codecType) {
     tPayloadLists lists;
     const auto* const item = GetPayloadLists(lists) ? FindCodec(lists.Own(), codecType) : nullptr;
     return item ? std::optional(item->payloadType) : std::nullopt;
