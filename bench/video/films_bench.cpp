@@ -1,5 +1,6 @@
-// Our encoder, as calls use it, beside x264 with its superfast preset: a page that scrolls, a camera
-// that pans, a film that goes on after a pause. 640x480 at 30 pictures a second and 800 kbit/s.
+// Our encoder, as calls use it, beside x264 with its superfast preset: a page that scrolls, a
+// camera that pans, a film that goes on after a pause. 640x480 at 30 pictures a second and 800
+// kbit/s.
 #include <benchmark/benchmark.h>
 
 extern "C" {
