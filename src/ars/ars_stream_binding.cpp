@@ -85,8 +85,10 @@ void tArsStreamBinding::ResetAllParticipantStats() {
 }
 
 void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
-    if (const Participant* const participant = Find(packet.participantKey))
-        participant->received->NoteArrival(packet);
+    const Participant* const participant = Find(packet.participantKey);
+    if (!participant) return;
+    participant->received->NoteArrival(packet);
+    if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
 }
 
 void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& packet) {

@@ -76,7 +76,7 @@ size_t tLineMeter::FindHeavyLoss(const HeavyLoss& loss) const {
 }
 
 size_t tLineMeter::FindQueue() const {
-    constexpr uint32_t kShortestSpanMs = 50;  // one late packet may be jitter
+    constexpr uint32_t kShortestSpanMs = 120;  // less may be jitter
     size_t from = 0;
     while (from + 1 < samples_.Size() && GetSpan(from) < kSpanMs &&
            samples_[from + 1].queue >= GetLimit()) {

@@ -75,9 +75,16 @@ public:
         return arrivals_.OnPacket(arrival, timestamp, packet.sequence);
     }
 
-    void NoteArrival(uint32_t now, uint16_t sequence) {
-        if (!noted_ || static_cast<int16_t>(sequence - noted_->sequence) > 0)
-            noted_ = Arrival{now, sequence};
+    // True when packets begin to queue up on the way: a report is due before the way back is full.
+    bool NoteArrival(uint32_t now, const RTP_Packet& packet) {
+        constexpr int32_t kQueueMs = 150;
+        if (noted_ && static_cast<int16_t>(packet.sequence - noted_->sequence) <= 0) return false;
+        const uint32_t trip = ToClock(now) - static_cast<uint32_t>(packet.mediaTimestamp);
+        const auto longer = noted_ ? static_cast<int32_t>(trip - shortestTrip_) : -1;
+        const bool queues = longer > static_cast<int32_t>(ToClock(kQueueMs));
+        if (longer < 0 || queues) shortestTrip_ = trip;
+        noted_ = Arrival{now, packet.sequence};
+        return queues;
     }
 
     tArsFeedbackRecord BuildRecord(uint32_t now) {
@@ -184,7 +191,8 @@ private:
     uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
     std::optional<Arrival> noted_;
-    double jitter_ = 0;  // in the stream's clock
+    uint32_t shortestTrip_ = 0;  // in the stream's clock, since a queue began
+    double jitter_ = 0;          // in the stream's clock
     double trend_ = 0;
     tArrivalAnalysis arrivals_;
     tLossPeriodEstimator periods_;
@@ -212,7 +220,7 @@ void tStreamStatCollector::NoteArrival(const RTP_Packet& packet) {
     Stream* const stream = Find(packet.payloadType);
     if (!stream || stream->IsEmpty()) return;
     heard_ = true;
-    stream->NoteArrival(packet.arrivalTime, packet.sequence);
+    reportReady_ |= stream->NoteArrival(packet.arrivalTime, packet);
 }
 
 void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet) {
