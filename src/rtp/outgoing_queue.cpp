@@ -58,7 +58,10 @@ bool tOutgoingQueue::PushMediaPacket(RTP_Packet& packet) {
             InsertBefore(FirstMedia(), entry);
         } else {
             entry->paced = {now, packet.payloadSize + kPacketOverhead};
-            pacer_.AddMade(entry->paced, OldestWaiting());
+            const tSendPacer::Item* const waiting = OldestWaiting();
+            // A pause saves up nothing: this picture would leave as a burst.
+            if (delayed_ && !waiting) pacer_.Release(now, nullptr);
+            pacer_.AddMade(entry->paced, waiting);
             InsertBefore(nullptr, entry);
         }
         ready_.Set();

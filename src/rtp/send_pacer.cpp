@@ -44,13 +44,12 @@ uint32_t tSendPacer::MeasuredRate() const {
     return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
 }
 
-uint32_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
+uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
     constexpr uint32_t kPatienceMs = 1000;
-    const uint32_t measured = MeasuredRate();
-    if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
+    const uint64_t measured = MeasuredRate();
+    if (measured == 0 || meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
     const uint64_t meant = uint64_t{meantRate_} * 7 / 5;  // headers need some
-    const uint64_t resent = madeBytes_ ? measured * resentBytes_ / madeBytes_ : 0;
-    return static_cast<uint32_t>(std::min<uint64_t>(measured, meant + resent));
+    return meant + measured * resentBytes_ / madeBytes_;
 }
 
 bool tSendPacer::Release(uint32_t now, const Item* waiting) {

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-// Decides when the next queued packet may leave, by the rate at which packets were made over the
-// last second. Before half a second is known all may. Where more is made than was meant, the rest
+// Decides when the next queued packet may leave: by the rate that is meant, without one by that at
+// which packets were made over the last second. Before half a second is known all may. What is more
 // waits a little: behind us, it would hold up the sound. Not locked: for the outgoing queue.
 class tSendPacer {
 public:
@@ -38,7 +38,7 @@ public:
 private:
     void Trim(uint32_t now, const Item* waiting);
     uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
-    uint32_t ReleaseRate(uint32_t waitedMs) const;
+    uint64_t ReleaseRate(uint32_t waitedMs) const;
     const Item& Oldest() const { return made_[first_]; }
     const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
 

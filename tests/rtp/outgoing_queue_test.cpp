@@ -137,6 +137,18 @@ TEST_F(OutgoingQueue, AtAFixedRateOnlyLargePicturesAreSpreadOut) {
     EXPECT_LT(Drain().size(), 60u);
 }
 
+TEST_F(OutgoingQueue, APauseBetweenPicturesSavesUpNothingForABurst) {
+    queue.SetDelayedSending(true);
+    queue.SetMeantRate(400'000);
+    std::vector<uint32_t> times;
+    for (int picture = 0; picture < 10; ++picture, clock.Advance(100)) {
+        for (uint16_t i = 0; i < 4; ++i) Push(i);
+        times = Drain();
+    }
+    // 1000 bytes at 140 % of what is meant take 14.3 ms, however little was made.
+    EXPECT_THAT(times, ElementsAre(0, 15, 29, 43));
+}
+
 TEST_F(OutgoingQueue, TakesNothingFromTheHeapWhenWarm) {
     if (!AllocationCounter::IsActive()) GTEST_SKIP();
     queue.SetDelayedSending(true);
