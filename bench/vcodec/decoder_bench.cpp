@@ -67,7 +67,7 @@ void DecodeCall(benchmark::State& state) {
             const bool is_last = &payload == &picture.payloads.back();
             VcDecDecode(decoder, {payload, 0, false, is_last}, output);
         }
-        if (!output.picture) state.SkipWithError("no picture");
+        if (!output.picture.plane[0]) state.SkipWithError("no picture");
     });
     VcDecDestroy(&decoder);
 }
@@ -75,7 +75,7 @@ void DecodeCall(benchmark::State& state) {
 void DecodeCallWithFfmpegAlone(benchmark::State& state) {
     tReferenceDecoder decoder;
     RunCall(state, [&](const tCodedPicture& picture) {
-        if (!decoder.Decode(picture.stream).data[0]) state.SkipWithError("no picture");
+        if (!decoder.Decode(picture.stream).plane[0]) state.SkipWithError("no picture");
     });
 }
 

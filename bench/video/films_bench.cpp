@@ -121,16 +121,16 @@ public:
     void See(const tBytes& stream, tTestPicture& picture, int number) {
         constexpr double kLine = 1.2 * kRate;
         waiting_ = std::max(waiting_ + 8 * double(stream.size()) - kLine / kPerSecond, 0.0);
-        const tVcPicture seen = decoder_.Decode(stream);
+        const tPictureView seen = decoder_.Decode(stream);
         if (number < kStart) return;
         longest_ = std::max(longest_, waiting_ / kLine);
         ++pictures_;
-        if (!seen.data[0]) return;
+        if (!seen.plane[0]) return;
         double sum = 0;
         for (int y = 0; y < kHeight; ++y) {
             for (int x = 0; x < kWidth; ++x) {
                 const int off =
-                    seen.data[0][y * seen.linesize[0] + x] - picture.Plane(0)[y * kWidth + x];
+                    seen.plane[0][y * seen.stride[0] + x] - picture.Plane(0)[y * kWidth + x];
                 sum += off * off;
             }
         }

@@ -10,7 +10,7 @@ constexpr int64_t kVcNoTime = std::numeric_limits<int64_t>::min();
 enum class tVcPictureType : uint32_t { None = 0, Intra = 1, Predicted = 2 };
 
 // A picture on its way into an encoder or out of a decoder. The samples belong to someone else.
-struct tVcFrame : tVcPicture {
+struct tVcFrame : tPictureView {
     bool key_frame = true;
     tVcPictureType pict_type = tVcPictureType::None;
     int64_t pts = kVcNoTime;  // microseconds

@@ -37,18 +37,6 @@ std::vector<tPayload> OldWireUnits(h264e_context& ctx) {
     return WireUnits(ctx);
 }
 
-// Where a delivered picture's planes lie.
-tVcPicture Delivered(tVcDecoderHandle* decoder, const tVcDecOutput& output) {
-    tVcPicture picture;
-    tVcImageFormat format;
-    VcDecGetDestFormat(decoder, &format);
-    for (int i = 0; i < 3 && output.picture; ++i) {
-        picture.data[i] = output.picture + format.offset[i];
-        picture.linesize[i] = format.linesize[i];
-    }
-    return picture;
-}
-
 class VcDecoder : public testing::Test {
 protected:
     VcDecoder() {
@@ -86,7 +74,7 @@ protected:
     }
 
     std::string Difference(const h264e_context& ctx) {
-        return FirstDifference(ctx, Delivered(decoder_, output_));
+        return FirstDifference(ctx, output_.picture);
     }
 
     // One payload, as the engine hands them in: a gap in the numbers is a loss, and a picture whose
@@ -276,8 +264,7 @@ TEST_F(VcDecoder, PlaysTheStreamOfAnotherEncoder) {
     tReferenceDecoder reference;
     for (const tPayload& picture : stream) {
         ASSERT_EQ(DecodeAll(CutIntoPayloads(SplitUnits(picture), 500, true)), tVcResult::Ok);
-        ASSERT_EQ(
-            FirstDifference(reference.Decode(picture), Delivered(decoder_, output_), 180, 138), "");
+        ASSERT_EQ(FirstDifference(reference.Decode(picture), output_.picture, 180, 138), "");
     }
 }
 
@@ -298,8 +285,7 @@ TEST_F(VcDecoder, PlaysAStreamWithParameterSetsBeforeEachSlice) {
             units.push_back(unit);
         }
         ASSERT_EQ(DecodeAll(CutIntoPayloads(units, 500)), tVcResult::Ok);
-        ASSERT_EQ(
-            FirstDifference(reference.Decode(picture), Delivered(decoder_, output_), 180, 138), "");
+        ASSERT_EQ(FirstDifference(reference.Decode(picture), output_.picture, 180, 138), "");
     }
 }
 
@@ -328,15 +314,15 @@ TEST_F(VcDecoder, BringsTheColoursOfOtherSendersIntoOurs) {
         const auto stream = EncodeWithX264(180, 138, 1, "baseline", c.said);
         if (stream.empty()) GTEST_SKIP() << "no x264";
         tReferenceDecoder reference;
-        const tVcPicture sent = reference.Decode(stream[0]);
+        const tPictureView sent = reference.Decode(stream[0]);
         ASSERT_EQ(DecodeAll(CutIntoPayloads(SplitUnits(stream[0]), 500)), tVcResult::Ok);
-        const tVcPicture got = Delivered(decoder_, output_);
+        const tPictureView& got = output_.picture;
         for (int y = 0; y < 138; y += 2) {
             for (int x = 0; x < 180; x += 2) {
-                const auto at = [&](const tVcPicture& picture, int plane) {
+                const auto at = [&](const tPictureView& picture, int plane) {
                     const int shift = plane == 0 ? 0 : 1;
                     return double(
-                        picture.data[plane][(y >> shift) * picture.linesize[plane] + (x >> shift)]);
+                        picture.plane[plane][(y >> shift) * picture.stride[plane] + (x >> shift)]);
                 };
                 const double luma = c.has_full_range ? at(sent, 0) : (at(sent, 0) - 16) * 255 / 219;
                 const double scale = c.has_full_range ? 1 : 255.0 / 224;
@@ -384,7 +370,7 @@ TEST_F(VcDecoder, NoPictureIsLargerThanTheBudget) {
         ASSERT_EQ(stream.Decode({small[0], 0, false, true}).outcome,
                   tH264StreamDecoder::tOutcome::Picture);
         for (const tPayload& picture : hostile) stream.Decode({picture, 0, false, true});
-        EXPECT_LT(stream.Width(), 320);
+        EXPECT_LT(stream.Picture().width, 320u);
     }
 }
 
@@ -476,33 +462,32 @@ TEST_F(VcDecoder, DeliversTheFormatThatIsAskedFor) {
     ASSERT_TRUE(h264e_encode_picture(*ctx, picture.Frame(), -1, 0, 0));
     const auto payloads = CutIntoPayloads(WireUnits(*ctx), 1400);
 
-    using enum tVcPixelFormat;
     const uint32_t rtp = kVcOptionRtpPayloads;
     struct {
         uint32_t options;
-        tVcImageFormat asked, got;
+        tImageFormat asked, got;
         int first, second, third;  // samples: red, or what the options leave of it
     } const cases[] = {
-        {rtp, {}, {Yuv420p, 180, 138, {180, 90, 90}, {0, 24840, 31050}}, 81, 81, 81},
-        {rtp, {Rgb24}, {Rgb24, 180, 138, {540}, {}}, 255, 0, 0},
-        {rtp, {Bgr24, 90, 70, {300}}, {Bgr24, 90, 70, {300}, {}}, 0, 0, 255},
-        {rtp | kVcOptionHalfSize, {}, {Yuv420p, 90, 69, {90, 45, 45}, {0, 6210, 7785}}, 81, 81, 81},
-        {rtp | kVcOptionLumaOnly, {Rgb24}, {Rgb24, 180, 138, {540}, {}}, 76, 76, 76},
+        {rtp, kVcAnySize, {180, 138, kI420, {180, 90, 90}}, 81, 81, 81},
+        {rtp, {0, 0, kRgb24X, {}}, {180, 138, kRgb24X, {540}}, 255, 0, 0},
+        {rtp, {90, 70, kRgb24, {300}}, {90, 70, kRgb24, {300}}, 0, 0, 255},
+        {rtp | kVcOptionHalfSize, kVcAnySize, {90, 69, kI420, {90, 45, 45}}, 81, 81, 81},
+        {rtp | kVcOptionLumaOnly, {0, 0, kRgb24X, {}}, {180, 138, kRgb24X, {540}}, 76, 76, 76},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         Open(c.options);
         ASSERT_EQ(VcDecSetDestFormat(decoder_, &c.asked), tVcResult::Ok);
         ASSERT_EQ(DecodeAll(payloads), tVcResult::Ok);
-        tVcImageFormat got;
+        tImageFormat got;
         ASSERT_EQ(VcDecGetDestFormat(decoder_, &got), tVcResult::Ok);
         EXPECT_EQ(got, c.got);
-        const uint8_t* middle = output_.picture + got.linesize[0] * 30 + 60;
+        const uint8_t* middle = output_.picture.plane[0] + got.stride[0] * 30 + 60;
         EXPECT_NEAR(middle[0], c.first, 2);
         EXPECT_NEAR(middle[1], c.second, 2);
         EXPECT_NEAR(middle[2], c.third, 2);
     }
-    const tVcImageFormat too_short{Rgb24, 180, 138, {100}, {}};
+    const tImageFormat too_short{180, 138, kRgb24, {100}};
     EXPECT_EQ(VcDecSetDestFormat(decoder_, &too_short), tVcResult::BadPicture);
 }
 
@@ -531,7 +516,7 @@ TEST_F(VcDecoder, ShowsTheSmallCopyWhileThePictureIsDamaged) {
     for (int y = 0; y < 72; ++y) std::fill_n(picture.Plane(0) + y * 352, 88, uint8_t(kCopy));
 
     Open(kVcOptionRtpPayloads | kVcOptionConversion);
-    const tVcImageFormat wrong{tVcPixelFormat(14)}, follow{};
+    const tImageFormat wrong{0, 0, kMjpg, {}}, follow = kVcAnySize;
     EXPECT_EQ(VcDecSetDestFormat(decoder_, &wrong), tVcResult::InvalidArgument);
     EXPECT_EQ(VcDecSetDestFormat(decoder_, &follow), tVcResult::OutOfMemory) << "no size yet";
 
@@ -549,12 +534,12 @@ TEST_F(VcDecoder, ShowsTheSmallCopyWhileThePictureIsDamaged) {
             continue;
         }
         ASSERT_EQ(result, tVcResult::Ok) << i;
-        tVcImageFormat format;
+        tImageFormat format;
         VcDecGetDestFormat(decoder_, &format);
-        EXPECT_EQ(format.width, 352);
-        EXPECT_EQ(format.height, 288);
+        EXPECT_EQ(format.width, 352u);
+        EXPECT_EQ(format.height, 288u);
         for (const int y : {0, 140, 287}) {
-            EXPECT_NEAR(output_.picture[y * format.linesize[0] + 200], expected[i], 3) << i;
+            EXPECT_NEAR(output_.picture.plane[0][y * format.stride[0] + 200], expected[i], 3) << i;
         }
     }
 }
@@ -614,7 +599,7 @@ TEST_F(VcDecoder, SurvivesAnyPayload) {
         tRandomCoding coding(seed, kVectorKernels, 1);
         Open((dice.OneIn(8) ? 0 : kVcOptionRtpPayloads) | (dice.OneIn(8) ? kVcOptionHalfSize : 0) |
              (dice.OneIn(8) ? kVcOptionConversion : 0));
-        const tVcImageFormat format{tVcPixelFormat(dice.OneIn(2) ? 0 : dice.Pick(0, 13))};
+        const tImageFormat format{.format = dice.OneIn(2) ? 0u : uint32_t(dice.Pick(0, 13))};
         const tVcPostfilterSettings filters{.deblocking = dice.OneIn(4),
                                             .deringing = dice.OneIn(4),
                                             .temporal_smoothing = dice.OneIn(4),

@@ -141,7 +141,7 @@ TEST(VcEncoder, RefusesWhatItCannotDo) {
     EXPECT_EQ(call.Encode(1000), tVcResult::TimeNotLater);
     EXPECT_EQ(call.Encode(900), tVcResult::TimeNotLater);
     EXPECT_EQ(call.Encode(901), tVcResult::Ok) << "the clock has moved back";
-    const tVcImageFormat short_rows{tVcPixelFormat::Rgb24, 352, 288, {1000}, {}};
+    const tImageFormat short_rows{352, 288, kRgb24, {1000}};
     EXPECT_EQ(VcEncSetSourceFormat(call.handle, &short_rows), tVcResult::BadPicture);
 }
 
@@ -209,7 +209,7 @@ TEST(VcEncoder, NewRateAndQuantisersReachItWhileItIsOpen) {
 TEST(VcEncoder, TakesPicturesOfOtherFormatsAndSizes) {
     tCall call(176, 144);
     ASSERT_EQ(call.Start(), tVcResult::Ok);
-    const tVcImageFormat rgb{tVcPixelFormat::Rgb24, 320, 240, {}, {}};
+    const tImageFormat rgb{320, 240, kRgb24X, {}};
     ASSERT_EQ(VcEncSetSourceFormat(call.handle, &rgb), tVcResult::Ok);
     std::vector<uint8_t> samples;
     for (int i = 0; i < 320 * 240; ++i) samples.insert(samples.end(), {10, 200, 30});
@@ -218,7 +218,7 @@ TEST(VcEncoder, TakesPicturesOfOtherFormatsAndSizes) {
     const tVcFrame& decoded = call.decoder.Picture();
     const int expected[3] = {122, 81, 57};
     for (int plane = 0; plane < 3; ++plane) {
-        EXPECT_NEAR(decoded.data[plane][20 * decoded.linesize[plane] + 30], expected[plane], 2);
+        EXPECT_NEAR(decoded.plane[plane][20 * decoded.stride[plane] + 30], expected[plane], 2);
     }
 }
 
@@ -229,7 +229,7 @@ TEST(VcEncoder, AllocatesNothingForAPicture) {
     call.handle->codec.settings.packet_callback = [](const tVcPacket&, void*) {};
     const tVcPrefilterSettings prefilter{.smoothing = true};
     VcEncSetPrefilter(call.handle, &prefilter);
-    const tVcImageFormat source{tVcPixelFormat::Yuv420p, 320, 240, {}, {}};
+    const tImageFormat source{320, 240, kI420, {}};
     VcEncSetSourceFormat(call.handle, &source);
     DrawScene(call.picture, 0, 0);
     for (int i = 0; i < 3; ++i) call.Encode();
@@ -254,7 +254,7 @@ TEST(VcEncoder, KeepsASmallCopyInABandAboveThePicture) {
     ASSERT_EQ(call.Encode(), tVcResult::Ok);
     const tVcFrame& decoded = call.decoder.Picture();
     const auto at = [&](int plane, int x, int y) {
-        return int(decoded.data[plane][y * decoded.linesize[plane] + x]);
+        return int(decoded.plane[plane][y * decoded.stride[plane] + x]);
     };
     EXPECT_NEAR(at(0, 87, 71), 100, 3);
     EXPECT_NEAR(at(0, 100, 71), 0, 3);

@@ -31,8 +31,8 @@ protected:
         std::fill(grey.samples.begin(), grey.samples.end(), uint8_t(128));
         const h264e_frame planes = grey.Frame();
         tVcFrame frame;
-        std::copy_n(planes.planes, 3, frame.data);
-        std::copy_n(planes.strides, 3, frame.linesize);
+        std::copy_n(planes.planes, 3, frame.plane.begin());
+        std::copy_n(planes.strides, 3, frame.stride.begin());
         frame.pts = pts;
         frame.reference_index = reference;
         frame.store_index = store;

@@ -52,7 +52,7 @@ TEST(H264Encoder, FfmpegDecodesExactlyWhatItReconstructs) {
         tReferenceDecoder decoder;
         for (int i = 0; i < 12; ++i) {
             if (!session.CodeNext()) continue;
-            const tVcPicture decoded = decoder.Decode(AccessUnit(*session.ctx));
+            const tPictureView decoded = decoder.Decode(AccessUnit(*session.ctx));
             ASSERT_EQ(FirstDifference(*session.ctx, decoded), "")
                 << "seed " << seed << ", picture " << i;
         }

@@ -20,23 +20,23 @@ protected:
     }
     void RunAgain(uint8_t qp = kCoarseQp) {
         const h264e_frame frame = picture_.Frame();
-        tVcPicture picture;
-        std::copy_n(frame.planes, 3, picture.data);
-        std::copy_n(frame.strides, 3, picture.linesize);
+        tPictureView picture{{kWidth, kHeight, kI420, {}}, {}, 0};
+        std::copy_n(frame.planes, 3, picture.plane.begin());
+        std::copy_n(frame.strides, 3, picture.stride.begin());
         const std::vector<uint8_t> quantisers(kStride * kHeight / 16, qp);
-        result_ = chain_.Run(picture, kWidth, kHeight, quantisers, kStride);
+        result_ = chain_.Run(picture, quantisers, kStride);
     }
 
     int In(int x, int y, int plane = 0) {
         return picture_.Plane(plane)[y * (plane ? kWidth / 2 : kWidth) + x];
     }
     int Out(int x, int y, int plane = 0) const {
-        return result_.data[plane][y * result_.linesize[plane] + x];
+        return result_.plane[plane][y * result_.stride[plane] + x];
     }
 
     tTestPicture picture_{kWidth, kHeight};
     tPostFilterChain chain_;
-    tVcPicture result_;
+    tPictureView result_;
 };
 
 struct tSmallPlane {
@@ -55,7 +55,7 @@ struct tSmallPlane {
 
 TEST_F(PostFilter, WithoutAFilterThePicturePassesAsItIs) {
     Run({});
-    EXPECT_EQ(result_.data[0], picture_.Plane(0));
+    EXPECT_EQ(result_.plane[0], picture_.Plane(0));
 }
 
 TEST_F(PostFilter, AdjustsBrightnessContrastAndColour) {

@@ -15,10 +15,11 @@ struct tPrefilter {
     }
     // The filtered luma, or nothing when the picture is refused.
     std::vector<uint8_t> Run() {
-        const auto layout = vc_picture_layout(tVcPixelFormat::Yuv420p, input.width, input.height);
+        const auto layout =
+            vc_picture_layout({uint32_t(input.width), uint32_t(input.height), kI420, {}});
         const auto out = vc_prefilter_apply(filter, vc_picture_fill(input.samples.data(), *layout));
         if (!out) return {};
-        return {out->data[0], out->data[0] + input.width * input.height};
+        return {out->plane[0], out->plane[0] + input.width * input.height};
     }
 
     tVcPrefilter filter;

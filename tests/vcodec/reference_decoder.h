@@ -28,7 +28,7 @@ public:
     }
 
     // The picture's planes, or nulls when there is none or it has errors.
-    tVcPicture Decode(std::span<const uint8_t> access_unit) {
+    tPictureView Decode(std::span<const uint8_t> access_unit) {
         input_.assign(access_unit.begin(), access_unit.end());
         input_.resize(input_.size() + AV_INPUT_BUFFER_PADDING_SIZE);
         packet_->data = input_.data();
@@ -36,9 +36,9 @@ public:
         if (avcodec_send_packet(context_.get(), packet_.get()) < 0) return {};
         if (avcodec_receive_frame(context_.get(), frame_.get()) < 0) return {};
         if (frame_->decode_error_flags != 0) return {};
-        tVcPicture picture;
-        std::copy_n(frame_->data, 3, picture.data);
-        std::copy_n(frame_->linesize, 3, picture.linesize);
+        tPictureView picture;
+        std::copy_n(frame_->data, 3, picture.plane.begin());
+        std::copy_n(frame_->linesize, 3, picture.stride.begin());
         return picture;
     }
 
@@ -72,15 +72,15 @@ inline const h264e_picture& Reconstruction(const h264e_context& ctx) {
 }
 
 // The first sample that differs, as text; empty when there is none.
-inline std::string FirstDifference(const tVcPicture& expected, const tVcPicture& picture, int width,
-                                   int height) {
-    if (!expected.data[0] || !picture.data[0]) return "no picture";
+inline std::string FirstDifference(const tPictureView& expected, const tPictureView& picture,
+                                   int width, int height) {
+    if (!expected.plane[0] || !picture.plane[0]) return "no picture";
     for (int plane = 0; plane < 3; ++plane) {
         const int columns = plane == 0 ? width : vc_chroma_size(width);
         const int rows = plane == 0 ? height : vc_chroma_size(height);
         for (int y = 0; y < rows; ++y) {
-            const uint8_t* a = expected.data[plane] + ptrdiff_t(y) * expected.linesize[plane];
-            const uint8_t* b = picture.data[plane] + ptrdiff_t(y) * picture.linesize[plane];
+            const uint8_t* a = expected.plane[plane] + ptrdiff_t(y) * expected.stride[plane];
+            const uint8_t* b = picture.plane[plane] + ptrdiff_t(y) * picture.stride[plane];
             const auto x = std::mismatch(a, a + columns, b).first - a;
             if (x == columns) continue;
             return "plane " + std::to_string(plane) + " at " + std::to_string(x) + ", " +
@@ -91,11 +91,11 @@ inline std::string FirstDifference(const tVcPicture& expected, const tVcPicture&
 }
 
 // Against the picture just coded, in its visible part.
-inline std::string FirstDifference(const h264e_context& ctx, const tVcPicture& decoded) {
-    tVcPicture ours;
+inline std::string FirstDifference(const h264e_context& ctx, const tPictureView& decoded) {
+    tPictureView ours;
     for (int plane = 0; plane < 3; ++plane) {
-        ours.data[plane] = Reconstruction(ctx).Plane(plane).data;
-        ours.linesize[plane] = Reconstruction(ctx).Plane(plane).pitch;
+        ours.plane[plane] = Reconstruction(ctx).Plane(plane).data;
+        ours.stride[plane] = Reconstruction(ctx).Plane(plane).pitch;
     }
     return FirstDifference(ours, decoded, ctx.params.width, ctx.params.height);
 }

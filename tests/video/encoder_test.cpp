@@ -64,7 +64,8 @@ private:
             {packet->payload, packet->payloadSize}, time, false, packet->marker != 0};
         if (VcDecDecode(decoder_, input, output) == tVcResult::Ok) {
             ++decoded;
-            decoded_.assign(output.picture, output.picture + shown_->width * shown_->height);
+            const uint8_t* luma = output.picture.plane[0];
+            decoded_.assign(luma, luma + shown_->width * shown_->height);
         }
         return true;
     }

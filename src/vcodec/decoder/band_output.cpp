@@ -2,59 +2,33 @@
 
 #include "vcodec/lib/conversion.h"
 
-namespace {
-
-constexpr tVcPixelFormat kDecoded = tVcPixelFormat::Yuv420p;
-
-}  // namespace
-
 void tBandOutput::FollowPicture() {
     if (has_size_) return;
-    format_.width = width_;
-    format_.height = height_;
+    format_.width = below_.width;
+    format_.height = below_.height;
 }
 
-tVcResult tBandOutput::SetFormat(const tVcImageFormat& format) {
+tVcResult tBandOutput::SetFormat(const tImageFormat& format) {
     const bool is_open = format.width == 0 && format.height == 0;
-    if (uint32_t(format.format) >= kVcPixelFormats) return tVcResult::InvalidArgument;
-    if (!is_open && (format.width == 0 || format.height <= 0)) return tVcResult::InvalidArgument;
+    if (GetPlaneRowBytes(format.format, 0, 1) == 0) return tVcResult::InvalidArgument;
+    if (!is_open && (format.width == 0 || format.height == 0)) return tVcResult::InvalidArgument;
     has_size_ = !is_open;
-    format_ = format;
+    format_ = {format.width, format.height, format.format, {}};
     FollowPicture();
-    const bool works =
-        full_.Init({format_.format, format_.width, format_.height}, {kDecoded, width_, height_});
-    return works ? tVcResult::Ok : tVcResult::OutOfMemory;
+    return full_.Init(format_, below_) ? tVcResult::Ok : tVcResult::OutOfMemory;
 }
 
-const uint8_t* tBandOutput::Convert(const uint8_t* decoded, const tVcImageFormat& layout,
-                                    bool small_copy) {
-    width_ = layout.width;
-    height_ = vc_height_below_band(layout.height);
+std::optional<tPictureView> tBandOutput::Convert(const tPictureView& decoded, bool small_copy) {
+    below_.width = decoded.width;
+    below_.height = uint32_t(vc_height_below_band(int32_t(decoded.height)));
     FollowPicture();
-
-    const auto planes = vc_format_layout(layout);
-    if (!planes) return nullptr;
-    tVcPicture source = vc_picture_fill(decoded, *planes);
-    int32_t width = width_, height = height_;
-    if (small_copy) {
-        width /= 4;
-        height /= 4;
-    } else {
-        const int32_t band = layout.height - height;
-        for (int i = 0; i < 3; ++i) {
-            source.data[i] += ptrdiff_t(i == 0 ? band : band / 2) * source.linesize[i];
-        }
-    }
+    const tPictureView source =
+        small_copy
+            ? CropPicture(decoded, 0, 0, below_.width / 4, below_.height / 4)
+            : CropPicture(decoded, 0, decoded.height - below_.height, below_.width, below_.height);
     tVcConverter& converter = small_copy ? small_ : full_;
-    if (!converter.Init({format_.format, format_.width, format_.height},
-                        {kDecoded, width, height})) {
-        return nullptr;
-    }
-    const tVcPicture* result = converter.Run(source);
-    if (!result) return nullptr;
-    for (int i = 0; i < 3; ++i) {
-        format_.linesize[i] = result->linesize[i];
-        format_.offset[i] = result->data[i] ? uint32_t(result->data[i] - result->data[0]) : 0;
-    }
-    return result->data[0];
+    if (!converter.Init({format_.width, format_.height, format_.format, {}}, source)) return {};
+    const auto result = converter.Run(source);
+    if (result) format_ = *result;
+    return result;
 }

@@ -9,17 +9,17 @@ class tBandOutput {
 public:
     // A size of 0 x 0 follows the picture. What can't be set up before the first picture answers
     // OutOfMemory and takes effect with it.
-    tVcResult SetFormat(const tVcImageFormat& format);
-    const tVcImageFormat& Format() const { return format_; }
+    tVcResult SetFormat(const tImageFormat& format);
+    const tImageFormat& Format() const { return format_; }
 
-    // Brings one of the two into the caller's format. Null on failure.
-    const uint8_t* Convert(const uint8_t* decoded, const tVcImageFormat& layout, bool small_copy);
+    // Brings one of the two into the caller's format. Empty on failure.
+    std::optional<tPictureView> Convert(const tPictureView& decoded, bool small_copy);
 
 private:
     void FollowPicture();
 
     bool has_size_ = false;
-    tVcImageFormat format_;
-    int32_t width_ = 0, height_ = 0;  // of the picture below the band
+    tImageFormat format_ = kVcAnySize;
+    tImageFormat below_ = kVcAnySize;  // the picture below the band
     tVcConverter full_, small_;
 };

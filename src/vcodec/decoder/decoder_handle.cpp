@@ -22,9 +22,9 @@ struct tVcDecoderHandle {
     tPostFilterChain post_filters;
     std::vector<uint8_t> grey;  // a chroma plane, for pictures without colours
 
-    tVcImageFormat wanted;          // as the caller gave it; what is 0 follows the picture
-    tVcImageFormat destination;     // as the last picture has it
-    int32_t width = 0, height = 0;  // of the last picture before the converter
+    tImageFormat wanted = kVcAnySize;       // as the caller gave it; what is 0 follows the picture
+    tImageFormat destination = kVcAnySize;  // as the last picture has it
+    int32_t width = 0, height = 0;          // of the last picture before the converter
     tVcConverter converter;
 
     uint32_t time_ms = 0;     // of the last picture
@@ -43,82 +43,64 @@ using tOutcome = tH264StreamDecoder::tOutcome;
 constexpr uint32_t kDecoderOptions = 0x200C003F;
 
 // Fills in what the caller left open. False when no picture can have this format.
-bool FollowPicture(const tVcDecoderHandle& decoder, tVcImageFormat& format) {
-    if (format.width == 0) format.width = decoder.width;
-    if (format.height == 0) format.height = decoder.height;
-    const auto usual = vc_picture_layout(format.format, format.width, format.height);
+bool FollowPicture(const tVcDecoderHandle& decoder, tImageFormat& format) {
+    if (format.width == 0) format.width = uint32_t(decoder.width);
+    if (format.height == 0) format.height = uint32_t(decoder.height);
+    const auto usual = vc_picture_layout({format.width, format.height, format.format, {}});
     if (!usual) return false;
-    for (int i = 0; i < 3; ++i) {
-        if (format.linesize[i] == 0) format.linesize[i] = usual->linesize[i];
+    for (size_t i = 0; i < 3; ++i) {
+        if (format.stride[i] == 0) format.stride[i] = usual->stride[i];
     }
-    return vc_format_valid(format);
+    return vc_picture_layout(format).has_value();
 }
 
 // The visible part of a decoded picture.
-tVcPicture Crop(const tVcFrame& frame, int32_t& width, int32_t& height) {
-    int32_t left = 0, top = 0;
-    if (frame.crop_left + frame.crop_right < width) {
-        left = frame.crop_left;
-        width -= left + frame.crop_right;
-    }
-    if (frame.crop_top + frame.crop_bottom < height) {
-        top = frame.crop_top;
-        height -= top + frame.crop_bottom;
-    }
-    tVcPicture picture = frame;
-    picture.data[0] += ptrdiff_t(top) * picture.linesize[0] + left;
-    for (int i = 1; i < 3; ++i) {
-        picture.data[i] += ptrdiff_t(top / 2) * picture.linesize[i] + left / 2;
-    }
-    return picture;
+tPictureView Crop(const tVcFrame& frame) {
+    const auto cut = [](int32_t before, int32_t after, uint32_t size) {
+        const bool is_possible = before + after < int32_t(size);
+        return is_possible ? std::pair(uint32_t(before), size - uint32_t(before + after))
+                           : std::pair(0u, size);
+    };
+    const auto [left, width] = cut(frame.crop_left, frame.crop_right, frame.width);
+    const auto [top, height] = cut(frame.crop_top, frame.crop_bottom, frame.height);
+    return CropPicture(frame, left, top, width, height);
 }
 
-void TakeOutColours(tVcDecoderHandle& decoder, tVcPicture& picture, int32_t width, int32_t height) {
-    const int32_t row = vc_chroma_size(width);
-    decoder.grey.resize(size_t(row) * size_t(vc_chroma_size(height)), 128);
-    for (int i = 1; i < 3; ++i) {
-        picture.data[i] = decoder.grey.data();
-        picture.linesize[i] = row;
+void TakeOutColours(tVcDecoderHandle& decoder, tPictureView& picture) {
+    const uint32_t row = GetPlaneRowBytes(kI420, 1, picture.width);
+    decoder.grey.resize(size_t{row} * GetPlaneRows(kI420, 1, picture.height), 128);
+    for (size_t i = 1; i < 3; ++i) {
+        picture.plane[i] = decoder.grey.data();
+        picture.stride[i] = row;
     }
 }
 
 // Brings the stream's last picture into the caller's format.
 tVcResult Output(tVcDecoderHandle& decoder, tVcDecOutput& output) {
     const tVcFrame& frame = decoder.stream.Picture();
-    int32_t width = decoder.stream.Width(), height = decoder.stream.Height();
-    tVcPicture picture = Crop(frame, width, height);
+    tPictureView picture = Crop(frame);
     if (decoder.post_filters.IsOn()) {
-        const int32_t macroblocks = (decoder.stream.Width() + 15) / 16;
-        picture = decoder.post_filters.Run(picture, width, height, decoder.stream.Quantisers(),
-                                           macroblocks);
+        const auto macroblocks = int32_t(frame.width + 15) / 16;
+        picture = decoder.post_filters.Run(picture, decoder.stream.Quantisers(), macroblocks);
     }
-    if (decoder.options & kVcOptionLumaOnly) TakeOutColours(decoder, picture, width, height);
+    if (decoder.options & kVcOptionLumaOnly) TakeOutColours(decoder, picture);
 
     const int half = decoder.options & kVcOptionHalfSize ? 1 : 0;
-    decoder.width = (width + half) >> half;
-    decoder.height = (height + half) >> half;
-    tVcImageFormat& format = decoder.destination;
-    format = decoder.wanted;
-    if (!FollowPicture(decoder, format)) {
-        decoder.wanted = format = {};
+    decoder.width = int32_t(picture.width + half) >> half;
+    decoder.height = int32_t(picture.height + half) >> half;
+    decoder.destination = decoder.wanted;
+    if (!FollowPicture(decoder, decoder.destination)) {
+        decoder.wanted = decoder.destination = kVcAnySize;
         return tVcResult::BadPicture;
     }
-    if (!decoder.converter.Init({format.format, format.width, format.height},
-                                {tVcPixelFormat::Yuv420p, width, height}, &format.linesize)) {
-        return tVcResult::OutOfMemory;
-    }
-    const tVcPicture* converted = decoder.converter.Run(picture);
+    if (!decoder.converter.Init(decoder.destination, picture)) return tVcResult::OutOfMemory;
+    const auto converted = decoder.converter.Run(picture);
     if (!converted) return tVcResult::Failed;
-    for (int i = 0; i < 3; ++i) {
-        format.linesize[i] = converted->linesize[i];
-        format.offset[i] =
-            converted->data[i] ? uint32_t(converted->data[i] - converted->data[0]) : 0;
-    }
 
     // A picture without a time has the last one's.
     if (frame.input_time != kVcNoTime) decoder.time_ms = uint32_t(frame.input_time / 1000);
     decoder.after_loss = frame.after_loss;
-    output.picture = converted->data[0];
+    output.picture = *converted;
     output.time_ms = decoder.time_ms;
     output.is_key = frame.key_frame;
     return tVcResult::Ok;
@@ -143,13 +125,13 @@ bool DecodePending(tVcDecoderHandle& decoder, tVcDecOutput& output) {
     return result.outcome == tOutcome::Picture;
 }
 
-tVcResult FollowFormat(tVcDecoderHandle& decoder, const tVcImageFormat& format) {
+tVcResult FollowFormat(tVcDecoderHandle& decoder, const tImageFormat& format) {
     decoder.wanted = decoder.destination = format;
-    tVcImageFormat followed = format;
+    tImageFormat followed = format;
     if (FollowPicture(decoder, followed)) {
         decoder.destination = followed;
     } else if (followed.width != 0) {
-        decoder.wanted = decoder.destination = {};
+        decoder.wanted = decoder.destination = kVcAnySize;
         return tVcResult::BadPicture;
     }
     return tVcResult::Ok;
@@ -193,8 +175,9 @@ tVcResult Deliver(tVcDecoderHandle& handle, tVcDecOutput& output) {
     if (has_damage || (handle.is_damaged && !handle.converts)) return tVcResult::NoPicture;
     if (!handle.converts) return tVcResult::Ok;
 
-    output.picture = handle.band.Convert(output.picture, handle.destination, handle.is_damaged);
-    return output.picture ? tVcResult::Ok : tVcResult::BadPicture;
+    const auto picture = handle.band.Convert(output.picture, handle.is_damaged);
+    output.picture = picture.value_or(tPictureView{});
+    return picture ? tVcResult::Ok : tVcResult::BadPicture;
 }
 
 }  // namespace
@@ -230,18 +213,18 @@ tVcResult VcDecSetSettings(tVcDecoderHandle* handle, const uint32_t* wanted) {
     handle->options = options & kDecoderOptions;
     handle->converts = *wanted & kVcOptionConversion;
     // The band can only be taken from the picture as it was decoded.
-    if (handle->converts) FollowFormat(*handle, {});
+    if (handle->converts) FollowFormat(*handle, kVcAnySize);
     return tVcResult::Ok;
 }
 
-tVcResult VcDecGetDestFormat(tVcDecoderHandle* handle, tVcImageFormat* format) {
+tVcResult VcDecGetDestFormat(tVcDecoderHandle* handle, tImageFormat* format) {
     if (!handle) return tVcResult::NoHandle;
     if (!format) return tVcResult::InvalidArgument;
     *format = handle->converts ? handle->band.Format() : handle->destination;
     return tVcResult::Ok;
 }
 
-tVcResult VcDecSetDestFormat(tVcDecoderHandle* handle, const tVcImageFormat* format) {
+tVcResult VcDecSetDestFormat(tVcDecoderHandle* handle, const tImageFormat* format) {
     if (!handle) return tVcResult::NoHandle;
     if (!format) return tVcResult::InvalidArgument;
     return handle->converts ? handle->band.SetFormat(*format) : FollowFormat(*handle, *format);

@@ -122,12 +122,14 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
     if (result < 0 || !is_usable) return tOutcome::Failed;
 
     picture_ = {};
-    std::copy_n(frame_->data, 3, picture_.data);
-    std::copy_n(frame_->linesize, 3, picture_.linesize);
-    static_cast<tVcPicture&>(picture_) = colours_.Bring(
-        picture_, frame_->width, frame_->height,
-        {frame_->format == AV_PIX_FMT_YUVJ420P || frame_->color_range == AVCOL_RANGE_JPEG,
-         frame_->colorspace == AVCOL_SPC_BT709});
+    picture_.width = uint32_t(frame_->width);
+    picture_.height = uint32_t(frame_->height);
+    picture_.format = kI420;
+    std::copy_n(frame_->data, 3, picture_.plane.begin());
+    std::copy_n(frame_->linesize, 3, picture_.stride.begin());
+    static_cast<tPictureView&>(picture_) = colours_.Bring(
+        picture_, {frame_->format == AV_PIX_FMT_YUVJ420P || frame_->color_range == AVCOL_RANGE_JPEG,
+                   frame_->colorspace == AVCOL_SPC_BT709});
 #ifdef AV_FRAME_FLAG_KEY
     picture_.key_frame = (frame_->flags & AV_FRAME_FLAG_KEY) != 0;
 #else  // before FFmpeg 6.1
@@ -146,14 +148,6 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
     picture_.after_loss = origin.after_loss && !is_whole_key;
     if (exports_quantisers_) ReadQuantisers();
     return tOutcome::Picture;
-}
-
-int32_t tH264StreamDecoder::Width() const {
-    return frame_ ? frame_->width : 0;
-}
-
-int32_t tH264StreamDecoder::Height() const {
-    return frame_ ? frame_->height : 0;
 }
 
 void tH264StreamDecoder::ExportQuantisers(bool on) {

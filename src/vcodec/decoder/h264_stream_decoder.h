@@ -48,8 +48,6 @@ public:
     // The last picture, until the next call. `after_loss` isn't set for a key picture of which
     // nothing is missing.
     const tVcFrame& Picture() const { return picture_; }
-    int32_t Width() const;
-    int32_t Height() const;
 
     // Each macroblock's quantiser, 0 to 51, in raster order; empty unless asked for before.
     void ExportQuantisers(bool on);

@@ -28,22 +28,23 @@ void ChangeMatrix(uint8_t* luma, uint8_t* blues, uint8_t* reds, int width, int h
 
 }  // namespace
 
-tVcPicture tReceivedColours::Bring(const tVcPicture& picture, int width, int height, tKind kind) {
+tPictureView tReceivedColours::Bring(const tPictureView& picture, tKind kind) {
     if (!kind.has_full_range && !kind.is_bt709) return picture;
+    const auto width = int(picture.width), height = int(picture.height);
     const int chroma_width = vc_chroma_size(width), chroma_height = vc_chroma_size(height);
     const size_t luma_size = size_t(width) * height;
     const size_t chroma_size = size_t(chroma_width) * chroma_height;
     samples_.resize(luma_size + 2 * chroma_size);
 
-    tVcPicture brought;
+    tPictureView brought = picture;
     uint8_t* next = samples_.data();
     for (int plane = 0; plane < 3; ++plane) {
         const int columns = plane == 0 ? width : chroma_width;
         const int rows = plane == 0 ? height : chroma_height;
-        brought.data[plane] = next;
-        brought.linesize[plane] = columns;
+        brought.plane[plane] = next;
+        brought.stride[plane] = columns;
         for (int y = 0; y < rows; ++y, next += columns) {
-            const uint8_t* from = picture.data[plane] + ptrdiff_t(y) * picture.linesize[plane];
+            const uint8_t* from = picture.plane[plane] + ptrdiff_t(y) * picture.stride[plane];
             if (kind.has_full_range) {
                 RowKernels().narrow(plane == 0 ? kNarrowLuma : kNarrowChroma, from,
                                     {next, size_t(columns)});

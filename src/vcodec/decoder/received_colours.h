@@ -16,7 +16,7 @@ public:
 
     // The same colours as everybody takes them; in memory of its own where something changes, until
     // the next call.
-    tVcPicture Bring(const tVcPicture& picture, int width, int height, tKind kind);
+    tPictureView Bring(const tPictureView& picture, tKind kind);
 
 private:
     std::vector<uint8_t> samples_;

@@ -63,7 +63,7 @@ bool tPostFilterChain::Resize(int32_t width, int32_t height) {
         width_ = width;
         height_ = height;
     }
-    const auto layout = vc_picture_layout(tVcPixelFormat::Yuv420p, width, height);
+    const auto layout = vc_picture_layout({uint32_t(width), uint32_t(height), kI420, {}});
     if (!layout) return false;
     const auto provide = [&](tVcOwnedPicture& picture) {
         if (!picture) picture = vc_picture_alloc(*layout);
@@ -91,12 +91,12 @@ void tPostFilterChain::ForEachPlane(Function&& function) const {
     for (int i = 1; i < 3; ++i) function(i, vc_chroma_size(width_), vc_chroma_size(height_));
 }
 
-tVcPicture tPostFilterChain::Run(const tVcPicture& picture, int32_t width, int32_t height,
-                                 std::span<const uint8_t> quantisers, int32_t stride) {
-    if (!IsOn() || !Resize(width, height)) return picture;
+tPictureView tPostFilterChain::Run(const tPictureView& picture, std::span<const uint8_t> quantisers,
+                                   int32_t stride) {
+    if (!IsOn() || !Resize(int32_t(picture.width), int32_t(picture.height))) return picture;
     TakeQuantisers(quantisers, stride);
     tVcOwnedPicture& work = work_[0];
-    tVcPicture result = picture;
+    tPictureView result = picture;
 
     if (settings_.temporal_smoothing) {
         SmoothOverTime(result);
@@ -108,9 +108,10 @@ tVcPicture tPostFilterChain::Run(const tVcPicture& picture, int32_t width, int32
     }
     if (settings_.deblocking || settings_.deringing) {
         ForEachPlane([&](int i, int32_t columns, int32_t rows) {
-            const tFilterPlane plane{work.Plane(i), work.layout.linesize[i], columns, rows, i};
-            for (int y = 0; result.data[i] != plane.data && y < rows; ++y) {
-                std::memcpy(plane.At(0, y), result.data[i] + ptrdiff_t(y) * result.linesize[i],
+            const tFilterPlane plane{work.plane[size_t(i)], int32_t(work.stride[size_t(i)]),
+                                     columns, rows, i};
+            for (int y = 0; result.plane[i] != plane.data && y < rows; ++y) {
+                std::memcpy(plane.At(0, y), result.plane[i] + ptrdiff_t(y) * result.stride[i],
                             size_t(columns));
             }
             if (settings_.deblocking) pf_deblock_plane(plane, quantisers_);
@@ -127,13 +128,13 @@ tVcPicture tPostFilterChain::Run(const tVcPicture& picture, int32_t width, int32
 }
 
 // Differences below the quantiser's step are noise.
-void tPostFilterChain::SmoothOverTime(const tVcPicture& from) {
+void tPostFilterChain::SmoothOverTime(const tPictureView& from) {
     const int most = has_last_ ? 2 * strengths_[0] : 0;
     ForEachPlane([&](int i, int32_t columns, int32_t rows) {
         for (int y = 0; y < rows; ++y) {
-            const uint8_t* in = from.data[i] + ptrdiff_t(y) * from.linesize[i];
-            uint8_t* last = last_.Plane(i) + ptrdiff_t(y) * last_.layout.linesize[i];
-            uint8_t* out = work_[0].Plane(i) + ptrdiff_t(y) * work_[0].layout.linesize[i];
+            const uint8_t* in = from.plane[i] + ptrdiff_t(y) * from.stride[i];
+            uint8_t* last = last_.plane[i] + ptrdiff_t(y) * last_.stride[i];
+            uint8_t* out = work_[0].plane[i] + ptrdiff_t(y) * work_[0].stride[i];
             for (int x = 0; x < columns; ++x) {
                 const int now = in[x], before = last[x];
                 out[x] = uint8_t(std::abs(now - before) < most ? (now + before + 1) >> 1 : now);
@@ -144,26 +145,26 @@ void tPostFilterChain::SmoothOverTime(const tVcPicture& from) {
     has_last_ = true;
 }
 
-void tPostFilterChain::Adjust(const tVcPicture& from) {
+void tPostFilterChain::Adjust(const tPictureView& from) {
     tVcOwnedPicture& to = work_[0];
-    const bool is_in_place = from.data[0] == to.Plane(0);
+    const bool is_in_place = from.plane[0] == to.plane[0];
     ForEachPlane([&](int i, int32_t columns, int32_t rows) {
         if (i > 0 && is_in_place) return;  // behind another filter the colours stay
         const auto& table = i == 0 ? luma_ : chroma_;
         for (int y = 0; y < rows; ++y) {
-            const uint8_t* in = from.data[i] + ptrdiff_t(y) * from.linesize[i];
-            uint8_t* out = to.Plane(i) + ptrdiff_t(y) * to.layout.linesize[i];
+            const uint8_t* in = from.plane[i] + ptrdiff_t(y) * from.stride[i];
+            uint8_t* out = to.plane[i] + ptrdiff_t(y) * to.stride[i];
             for (int x = 0; x < columns; ++x) out[x] = table[in[x]];
         }
     });
 }
 
-void tPostFilterChain::Flip(const tVcPicture& from, tVcOwnedPicture& to) const {
+void tPostFilterChain::Flip(const tPictureView& from, tVcOwnedPicture& to) const {
     ForEachPlane([&](int i, int32_t columns, int32_t rows) {
         for (int y = 0; y < rows; ++y) {
-            const uint8_t* in = from.data[i] + ptrdiff_t(y) * from.linesize[i];
+            const uint8_t* in = from.plane[i] + ptrdiff_t(y) * from.stride[i];
             const int row = settings_.flip ? rows - 1 - y : y;
-            uint8_t* out = to.Plane(i) + ptrdiff_t(row) * to.layout.linesize[i];
+            uint8_t* out = to.plane[i] + ptrdiff_t(row) * to.stride[i];
             if (settings_.mirror) {
                 std::reverse_copy(in, in + columns, out);
             } else {

@@ -9,7 +9,7 @@
 #include "vcodec/lib/decoder_interface.h"
 #include "vcodec/lib/picture_layout.h"
 
-// Cleans and adjusts decoded Yuv420p pictures. The pictures it gets are references of the decoder
+// Cleans and adjusts decoded I420 pictures. The pictures it gets are references of the decoder
 // and are never written.
 class tPostFilterChain {
 public:
@@ -21,8 +21,8 @@ public:
 
     // The result stays until the next call. `quantisers` holds one for each macroblock, 0 to 51.
     // Without memory the picture comes back as it is.
-    tVcPicture Run(const tVcPicture& picture, int32_t width, int32_t height,
-                   std::span<const uint8_t> quantisers, int32_t stride);
+    tPictureView Run(const tPictureView& picture, std::span<const uint8_t> quantisers,
+                     int32_t stride);
 
 private:
     int WorkPictures() const;
@@ -31,9 +31,9 @@ private:
     template <class Function>
     void ForEachPlane(Function&& function) const;
 
-    void SmoothOverTime(const tVcPicture& from);
-    void Adjust(const tVcPicture& from);
-    void Flip(const tVcPicture& from, tVcOwnedPicture& to) const;
+    void SmoothOverTime(const tPictureView& from);
+    void Adjust(const tPictureView& from);
+    void Flip(const tPictureView& from, tVcOwnedPicture& to) const;
 
     tVcPostfilterSettings settings_;
     std::array<uint8_t, 256> luma_{}, chroma_{};  // what the adjustment makes of each sample

@@ -18,7 +18,7 @@ void Allocate(tVcPrefilter& prefilter) {
     prefilter.work = {};
     if (!IsOn(prefilter.settings)) return;
     const auto layout =
-        vc_picture_layout(tVcPixelFormat::Yuv420p, prefilter.width, prefilter.height);
+        vc_picture_layout({uint32_t(prefilter.width), uint32_t(prefilter.height), kI420, {}});
     if (layout) prefilter.work = vc_picture_alloc(*layout);
 }
 
@@ -57,16 +57,16 @@ void Hold(const uint8_t* in, uint8_t* out, int32_t width) {
         out[x] = std::abs(in[x] - out[x]) >= kNoise ? in[x] : out[x];
 }
 
-void FilterLuma(tVcPrefilter& prefilter, const tVcPicture& input) {
+void FilterLuma(tVcPrefilter& prefilter, const tPictureView& input) {
     const tVcPrefilterSettings& on = prefilter.settings;
     const bool averages = on.line_average, blends = !averages && on.adaptive_blend;
     const bool holds = !averages && !blends && !on.smoothing && prefilter.has_last;
     const bool copies = !averages && !blends && !on.smoothing && !holds;
     const int32_t width = prefilter.width, last = prefilter.height - 1;
 
-    const auto row = [&](int32_t y) { return input.data[0] + ptrdiff_t(y) * input.linesize[0]; };
+    const auto row = [&](int32_t y) { return input.plane[0] + ptrdiff_t(y) * input.stride[0]; };
     for (int32_t y = 0; y <= last; ++y) {
-        uint8_t* out = prefilter.work.Plane(0) + ptrdiff_t(y) * width;
+        uint8_t* out = prefilter.work.plane[0] + ptrdiff_t(y) * width;
         if (holds) {
             Hold(row(y), out, width);
         } else if (copies || y == last || (y == 0 && !averages)) {
@@ -78,12 +78,12 @@ void FilterLuma(tVcPrefilter& prefilter, const tVcPicture& input) {
     }
 }
 
-void CopyChroma(tVcPrefilter& prefilter, const tVcPicture& input) {
+void CopyChroma(tVcPrefilter& prefilter, const tPictureView& input) {
     const int32_t width = vc_chroma_size(prefilter.width), rows = vc_chroma_size(prefilter.height);
     for (int plane = 1; plane < 3; ++plane) {
         for (int32_t y = 0; y < rows; ++y) {
-            std::memcpy(prefilter.work.Plane(plane) + ptrdiff_t(y) * width,
-                        input.data[plane] + ptrdiff_t(y) * input.linesize[plane], size_t(width));
+            std::memcpy(prefilter.work.plane[plane] + ptrdiff_t(y) * width,
+                        input.plane[plane] + ptrdiff_t(y) * input.stride[plane], size_t(width));
         }
     }
 }
@@ -103,7 +103,7 @@ void vc_prefilter_set(tVcPrefilter& prefilter, const tVcPrefilterSettings& setti
     if (IsOn(settings) != was_on) Allocate(prefilter);
 }
 
-std::optional<tVcPicture> vc_prefilter_apply(tVcPrefilter& prefilter, const tVcPicture& input) {
+std::optional<tPictureView> vc_prefilter_apply(tVcPrefilter& prefilter, const tPictureView& input) {
     if (!prefilter.work) return input;  // none is on, or there was no memory
     if (prefilter.width < kSmallestSide || prefilter.height < kSmallestSide) return {};
     if (prefilter.settings.line_average && prefilter.width % 4 != 0) return {};

@@ -18,4 +18,4 @@ void vc_prefilter_set(tVcPrefilter& prefilter, const tVcPrefilterSettings& setti
 
 // The picture to code: the input, or the prefilter's own until the next call. None when the filter
 // refuses the size: sides below 8, and for the line average widths that aren't a multiple of 4.
-std::optional<tVcPicture> vc_prefilter_apply(tVcPrefilter& prefilter, const tVcPicture& input);
+std::optional<tPictureView> vc_prefilter_apply(tVcPrefilter& prefilter, const tPictureView& input);

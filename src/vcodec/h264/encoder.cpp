@@ -114,14 +114,14 @@ bool h264_set_params(tH264Encoder& encoder) {
 }
 
 int h264_encode(tH264Encoder& encoder, std::span<uint8_t> out, const tVcFrame& picture) {
-    if (!encoder.coder || !picture.data[0]) return -1;
+    if (!encoder.coder || !picture.plane[0]) return -1;
     if (encoder.last_timestamp != kVcNoTime && picture.pts != kVcNoTime &&
         picture.pts <= encoder.last_timestamp) {
         return -1;
     }
     h264e_frame frame;
-    std::copy_n(picture.data, 3, frame.planes);
-    std::copy_n(picture.linesize, 3, frame.strides);
+    std::ranges::copy(picture.plane, frame.planes);
+    std::ranges::copy(picture.stride, frame.strides);
     frame.is_key = (picture.key_frame && picture.pict_type == tVcPictureType::Intra) ||
                    picture.reference_index == -1;
     const int64_t time = PictureTime(encoder, picture);

@@ -21,33 +21,30 @@ void Quarter(const uint8_t* in, int32_t pitch, int32_t width, int32_t height, ui
 
 }  // namespace
 
-bool tVcConversion::SetCallerFormat(const tVcImageFormat& format) {
-    const auto layout = vc_format_layout(format);
-    const tVcImageFormat own = Format();
-    if (!own_) own_ = vc_picture_alloc(*vc_format_layout(own));
+bool tVcConversion::SetCallerFormat(const tImageFormat& format) {
+    const auto layout = vc_picture_layout(format);
+    if (!own_) own_ = vc_picture_alloc(*vc_picture_layout(Format()));
     if (!layout || !own_ ||
-        !converter_.Init({tVcPixelFormat::Yuv420p, width_, height_},
-                         {format.format, format.width, format.height})) {
+        !converter_.Init({uint32_t(width_), uint32_t(height_), kI420, {}}, *layout)) {
         return false;
     }
-    caller_ = format;
-    caller_layout_ = *layout;
+    caller_ = *layout;
     return true;
 }
 
 const uint8_t* tVcConversion::Compose(const uint8_t* samples) {
-    const tVcPicture* picture = converter_.Run(vc_picture_fill(samples, caller_layout_));
+    const auto picture = converter_.Run(vc_picture_fill(samples, caller_));
     if (!picture) return nullptr;
     for (int plane = 0; plane < 3; ++plane) {
         const int shift = plane == 0 ? 0 : 1;
         const int32_t width = width_ >> shift, height = height_ >> shift;
         const auto band = size_t(width) * size_t(vc_band_height(height_) >> shift);
-        uint8_t* out = own_.Plane(plane);
+        uint8_t* out = own_.plane[plane];
         std::memset(out, plane == 0 ? 0 : 128, band);
-        Quarter(picture->data[plane], picture->linesize[plane], width, height, out, width);
+        Quarter(picture->plane[plane], picture->stride[plane], width, height, out, width);
         for (int32_t y = 0; y < height; ++y) {
             std::memcpy(out + band + ptrdiff_t(y) * width,
-                        picture->data[plane] + ptrdiff_t(y) * picture->linesize[plane],
+                        picture->plane[plane] + ptrdiff_t(y) * picture->stride[plane],
                         size_t(width));
         }
     }

@@ -19,11 +19,11 @@ public:
     tVcConversion(int32_t width, int32_t height) : width_(width), height_(height) {}
 
     // False when there is no memory or no way to convert from it.
-    bool SetCallerFormat(const tVcImageFormat& format);
-    const tVcImageFormat& CallerFormat() const { return caller_; }
+    bool SetCallerFormat(const tImageFormat& format);
+    const tImageFormat& CallerFormat() const { return caller_; }
     // Of what Compose returns.
-    tVcImageFormat Format() const {
-        return {tVcPixelFormat::Yuv420p, width_, height_ + vc_band_height(height_), {}, {}};
+    tImageFormat Format() const {
+        return {uint32_t(width_), uint32_t(height_ + vc_band_height(height_)), kI420, {}};
     }
 
     // Valid until the next call. Null when there is no picture in it.
@@ -31,8 +31,7 @@ public:
 
 private:
     int32_t width_, height_;
-    tVcImageFormat caller_;
-    tVcLayout caller_layout_;
+    tImageFormat caller_;
     tVcConverter converter_;
     tVcOwnedPicture own_;
 };

@@ -8,24 +8,17 @@
 // Brings pictures into another format and size. All memory is taken by Init, none for each picture.
 class tVcConverter {
 public:
-    struct tSide {
-        tVcPixelFormat format = tVcPixelFormat::Yuv420p;
-        int32_t width = 0, height = 0;
-        bool operator==(const tSide&) const = default;
-    };
-
     tVcConverter();
     ~tVcConverter();
 
     // Keeps what still fits. False, and the converter is empty, when there is no memory or no way:
-    // one side must be Yuv420p when the sizes differ. The rows of the result have these lengths,
-    // or no gaps.
-    bool Init(const tSide& destination, const tSide& source,
-              const int32_t (*destination_linesize)[3] = nullptr);
+    // one side must be I420 when the sizes differ. The result has the destination's rows, without
+    // gaps when they are 0.
+    bool Init(const tImageFormat& destination, const tImageFormat& source);
 
-    // The result lies in the converter's own memory until the next call of Run or Init. Null when
-    // the converter is empty or the source has no samples.
-    const tVcPicture* Run(const tVcPicture& source);
+    // The result lies in the converter's own memory until the next call of Run or Init. Empty when
+    // the converter is, or the source has no samples.
+    std::optional<tPictureView> Run(const tPictureView& source);
 
 private:
     class tStep;

@@ -27,8 +27,7 @@ struct tVcDecInput {
 };
 
 struct tVcDecOutput {
-    // Plane 0, or null. VcDecGetDestFormat describes it; it stays until the next call.
-    const uint8_t* picture = nullptr;
+    tPictureView picture;  // without planes when there is none; it stays until the next call
     uint32_t time_ms = 0;
     bool is_key = false;
     size_t consumed = 0;      // bytes of the input; hand in the rest again
@@ -54,8 +53,8 @@ tVcResult VcDecDestroy(tVcDecoderHandle** handle);
 tVcResult VcDecGetSettings(tVcDecoderHandle* handle, uint32_t* options);  // kVcOption...
 tVcResult VcDecSetSettings(tVcDecoderHandle* handle, const uint32_t* options);
 // Sizes, lines and offsets of 0 follow the decoded picture.
-tVcResult VcDecGetDestFormat(tVcDecoderHandle* handle, tVcImageFormat* format);
-tVcResult VcDecSetDestFormat(tVcDecoderHandle* handle, const tVcImageFormat* format);
+tVcResult VcDecGetDestFormat(tVcDecoderHandle* handle, tImageFormat* format);
+tVcResult VcDecSetDestFormat(tVcDecoderHandle* handle, const tImageFormat* format);
 tVcResult VcDecGetPostfilter(tVcDecoderHandle* handle, tVcPostfilterSettings* settings);
 tVcResult VcDecSetPostfilter(tVcDecoderHandle* handle, const tVcPostfilterSettings* settings);
 

@@ -66,12 +66,11 @@ void CountRate(tVcEncoderHandle& encoder, int64_t time, uint64_t bytes) {
 
 // The caller's picture as the coder takes it, or why there is none.
 tVcResult Prepare(tVcEncoderHandle& encoder, const uint8_t* samples, tVcFrame& frame) {
-    const tVcPicture* picture =
-        encoder.converter.Run(vc_picture_fill(samples, encoder.source_layout));
+    const auto picture = encoder.converter.Run(vc_picture_fill(samples, encoder.source));
     if (!picture) return tVcResult::Failed;
     const auto clean = vc_prefilter_apply(encoder.prefilter, *picture);
     if (!clean) return tVcResult::Failed;
-    static_cast<tVcPicture&>(frame) = *clean;
+    static_cast<tPictureView&>(frame) = *clean;
     return tVcResult::Ok;
 }
 

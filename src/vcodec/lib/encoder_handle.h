@@ -27,9 +27,9 @@ struct tVcEncoderHandle {
     tH264Encoder codec;
     std::unique_ptr<tVcConversion> conversion;  // once it was asked for
 
-    tVcImageFormat wanted_source;  // as the caller gave it; a size of 0 follows the coded one
-    tVcImageFormat source;         // as it is in use
-    tVcLayout source_layout;
+    tImageFormat wanted_source =
+        kVcAnySize;          // as the caller gave it; a size of 0 follows the coded one
+    tImageFormat source;     // as it is in use
     tVcConverter converter;  // from the source to the coder's pictures
     tVcPrefilter prefilter;
 

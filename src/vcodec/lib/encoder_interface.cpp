@@ -15,25 +15,19 @@ constexpr size_t kPacketBuffer = 65536;
 
 // Sets up all that depends on the source format and the coded size.
 tVcResult UseSource(tVcEncoderHandle& encoder) {
-    const tVcEncSettings& coded = encoder.codec.settings;
-    encoder.source = encoder.wanted_source;
-    if (encoder.source.width == 0 && encoder.source.height == 0) {
-        encoder.source = {encoder.source.format, coded.width, coded.height, {}, {}};
+    const tVcEncSettings& settings = encoder.codec.settings;
+    const tImageFormat coded{uint32_t(settings.width), uint32_t(settings.height), kI420, {}};
+    tImageFormat source = encoder.wanted_source;
+    if (source.width == 0 && source.height == 0) {
+        source = {coded.width, coded.height, source.format, {}};
     }
-    tVcImageFormat& source = encoder.source;
-    const auto layout = vc_format_layout(source);
-    if (!layout) {
-        encoder.wanted_source = encoder.source = {};
-        return tVcResult::BadPicture;
+    const auto layout = vc_picture_layout(source);
+    if (!layout || !encoder.converter.Init(coded, *layout)) {
+        encoder.wanted_source = encoder.source = kVcAnySize;
+        return layout ? tVcResult::OutOfMemory : tVcResult::BadPicture;
     }
-    encoder.source_layout = *layout;
-    std::copy_n(layout->linesize, 3, source.linesize);
-    if (!encoder.converter.Init({tVcPixelFormat::Yuv420p, coded.width, coded.height},
-                                {source.format, source.width, source.height})) {
-        encoder.wanted_source = encoder.source = {};
-        return tVcResult::OutOfMemory;
-    }
-    vc_prefilter_resize(encoder.prefilter, coded.width, coded.height);
+    encoder.source = *layout;
+    vc_prefilter_resize(encoder.prefilter, settings.width, settings.height);
     return tVcResult::Ok;
 }
 
@@ -133,7 +127,7 @@ tVcResult StartConversion(tVcEncoderHandle& handle, const tVcEncSettings& settin
 
     handle.conversion = std::make_unique<tVcConversion>(width, height);
     handle.wanted_source = handle.conversion->Format();
-    if (handle.conversion->SetCallerFormat({tVcPixelFormat::Yuv420p, width, height, {}, {}}) &&
+    if (handle.conversion->SetCallerFormat({uint32_t(width), uint32_t(height), kI420, {}}) &&
         UseSource(handle) == tVcResult::Ok) {
         return tVcResult::Ok;
     }
@@ -222,21 +216,21 @@ tVcResult VcEncSetParams(tVcEncoderHandle* handle, const tVcEncParams* params) {
     return is_valid ? tVcResult::Ok : tVcResult::Failed;
 }
 
-tVcResult VcEncGetSourceFormat(tVcEncoderHandle* handle, tVcImageFormat* format) {
+tVcResult VcEncGetSourceFormat(tVcEncoderHandle* handle, tImageFormat* format) {
     if (!handle) return tVcResult::NoHandle;
     if (!format) return tVcResult::InvalidArgument;
     *format = handle->conversion ? handle->conversion->CallerFormat() : handle->source;
     return tVcResult::Ok;
 }
 
-tVcResult VcEncSetSourceFormat(tVcEncoderHandle* handle, const tVcImageFormat* format) {
+tVcResult VcEncSetSourceFormat(tVcEncoderHandle* handle, const tImageFormat* format) {
     if (!handle) return tVcResult::NoHandle;
     if (!format) return tVcResult::InvalidArgument;
     if (!handle->conversion) {
         handle->wanted_source = *format;
         return UseSource(*handle);
     }
-    if (format->width == 0 || format->height == 0 || uint32_t(format->format) >= kVcPixelFormats) {
+    if (format->width == 0 || format->height == 0 || GetPlaneRowBytes(format->format, 0, 1) == 0) {
         return tVcResult::InvalidArgument;
     }
     return handle->conversion->SetCallerFormat(*format) ? tVcResult::Ok : tVcResult::OutOfMemory;

@@ -112,8 +112,8 @@ tVcResult VcEncSetSettings(tVcEncoderHandle* handle, const tVcEncSettings* setti
 tVcResult VcEncGetParams(tVcEncoderHandle* handle, tVcEncParams* params);
 // Failed when any value is refused; the others are then in effect.
 tVcResult VcEncSetParams(tVcEncoderHandle* handle, const tVcEncParams* params);
-tVcResult VcEncGetSourceFormat(tVcEncoderHandle* handle, tVcImageFormat* format);
-tVcResult VcEncSetSourceFormat(tVcEncoderHandle* handle, const tVcImageFormat* format);
+tVcResult VcEncGetSourceFormat(tVcEncoderHandle* handle, tImageFormat* format);
+tVcResult VcEncSetSourceFormat(tVcEncoderHandle* handle, const tImageFormat* format);
 tVcResult VcEncGetPrefilter(tVcEncoderHandle* handle, tVcPrefilterSettings* settings);
 tVcResult VcEncSetPrefilter(tVcEncoderHandle* handle, const tVcPrefilterSettings* settings);
 

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "image/image_format.h"
+
 // What the encoder side and the decoder side of the codec library have in common.
 
 enum class tVcResult : uint32_t {
@@ -24,33 +26,8 @@ struct tVcRational {
     bool operator==(const tVcRational&) const = default;
 };
 
-enum class tVcPixelFormat : uint32_t {
-    Yuv420p = 0,
-    Yuv422p = 1,
-    Yuv444p = 2,
-    Yuv410p = 3,
-    Yuv411p = 4,
-    Bgr24 = 5,  // the order of the bytes
-    Rgb24 = 6,
-    Rgb32 = 7,  // 0xAARRGGBB in a word of this machine
-    Rgb565 = 8,
-    Rgb555 = 9,
-    Gray = 10,
-    Yuyv422 = 11,
-    Uyvy422 = 12,
-    Uyyvyy411 = 13,  // has a layout, but nothing converts it
-};
-constexpr uint32_t kVcPixelFormats = 14;
-
-// Where the samples of a caller's picture lie, from its base address on.
-struct tVcImageFormat {
-    tVcPixelFormat format = tVcPixelFormat::Yuv420p;
-    int32_t width = 0, height = 0;
-    int32_t linesize[3] = {};  // bytes; all 0 = rows without gaps
-    uint32_t offset[3] = {};   // of each plane; 0 = behind the one before
-
-    bool operator==(const tVcImageFormat&) const = default;
-};
+// A size of 0 follows the coded picture, as rows of 0 follow the size.
+constexpr tImageFormat kVcAnySize{.format = kI420};
 
 // Options of an encoder or decoder. Each side takes those of the other and ignores them.
 constexpr uint32_t kVcOptionWholePictures = 0x1;  // decoder: every input ends with a picture

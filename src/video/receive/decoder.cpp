@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/log.h"
-#include "video/library_format.h"
 
 std::unique_ptr<tiVideoDecoder> tDecoder::Create(const tVideoCodecDescriptor& descriptor,
                                                  tLog* log) {
@@ -53,7 +52,7 @@ void tDecoder::Reset() {
 }
 
 bool tDecoder::GetParams(tVideoDecoderParams& params) {
-    tVcImageFormat format;
+    tImageFormat format;
     tVcPostfilterSettings filters;
     if (!Check(VcDecGetDestFormat(handle_.get(), &format),
                "tDecoder::GetParams: Can't get dest image format") ||
@@ -61,7 +60,7 @@ bool tDecoder::GetParams(tVideoDecoderParams& params) {
                "tDecoder::GetParams: Can't get decoder flags")) {
         return false;
     }
-    params = {.format = FromLibraryFormat(format),
+    params = {.format = format,
               .deblock = filters.deblocking,
               .dering = filters.deringing,
               .keepState = keepState_};
@@ -70,7 +69,8 @@ bool tDecoder::GetParams(tVideoDecoderParams& params) {
 
 bool tDecoder::SetParams(const tVideoDecoderParams& params) {
     if (params.format) {
-        const tVcImageFormat format = ToLibraryFormat(*params.format);
+        tImageFormat format = *params.format;
+        if (format.format > kGrey8) format.format = kI420;
         if (!Check(VcDecSetDestFormat(handle_.get(), &format),
                    "tDecoder::SetParams: Can't set dest image format"))
             return false;
@@ -141,7 +141,7 @@ bool tDecoder::RetrieveFrame(Picture& picture) {
                           "TvVDec [%p]: tDecoder::RetrieveFrame: Can't decode bitstream,%s%s "
                           "err = %X; SN=%u; RTS=%lu",
                           static_cast<void*>(this),
-                          output.picture ? " destination image is set," : "",
+                          output.picture.plane[0] ? " destination image is set," : "",
                           consumed_ < payload.size() ? " size is modified," : "",
                           static_cast<uint32_t>(result), last_->sequence,
                           static_cast<unsigned long>(last_->timestamp));
@@ -156,16 +156,7 @@ bool tDecoder::RetrieveFrame(Picture& picture) {
                       static_cast<unsigned long>(last_->timestamp));
     }
 
-    tVcImageFormat format;
-    if (!Check(VcDecGetDestFormat(handle_.get(), &format),
-               "tDecoder::RetrieveFrame: Can't get dest image format"))
-        return false;
-    picture = {{}, output.time_ms, output.is_key};
-    static_cast<tImageFormat&>(picture.view) = FromLibraryFormat(format);
-    for (size_t i = 0; i < picture.view.plane.size(); ++i) {
-        if (i == 0 || format.offset[i] != 0)
-            picture.view.plane[i] = output.picture + format.offset[i];
-    }
+    picture = {output.picture, output.time_ms, output.is_key};
     hasKeyPicture_ |= output.is_key;
     return true;
 }

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "base/log.h"
-#include "video/library_format.h"
 
 namespace {
 
@@ -88,8 +87,7 @@ void FillParams(const tVideoCodecParams& params, int32_t bufferSize, tVcEncParam
 
 tVcResult SetSource(tVcEncoderHandle* handle, const tImageFormat& image) {
     if (image.format > kGrey8) return tVcResult::BadPicture;  // the library has no such format
-    const tVcImageFormat source = ToLibraryFormat(image);
-    return VcEncSetSourceFormat(handle, &source);
+    return VcEncSetSourceFormat(handle, &image);
 }
 
 }  // namespace
