@@ -37,7 +37,7 @@ void tAppTransport::Owe(uint32_t kind, std::span<const uint8_t> data) {
 }
 
 void tAppTransport::FinishSends() {
-    const std::lock_guard guard(run_);
+    const tLockGuard guard(run_);
     if (running_) return;  // called by the callback itself
     running_ = true;
     const uint64_t end = owed_.End();
@@ -51,7 +51,7 @@ void tAppTransport::FinishSends() {
 void tAppTransport::Close() {
     if (!send_ && !release_) return;
     FinishSends();
-    const std::lock_guard guard(run_);
+    const tLockGuard guard(run_);
     send_ = nullptr;
     if (release_) owner_.OweEvent(std::move(release_));
     release_ = nullptr;

@@ -51,7 +51,7 @@ bool tOutgoingQueue::PushMediaPacket(RTP_Packet& packet) {
         return false;
     }
     {
-        const std::lock_guard guard(lock_);
+        const tLockGuard guard(lock_);
         const uint32_t now = clock_.TickMs();
         entry->pushed = now;
         if (entry->IsFeedback()) {
@@ -84,7 +84,7 @@ int32_t tOutgoingQueue::PopMediaPacket(tiPacketSink& sink) {
 }
 
 tOutgoingQueue::Entry* tOutgoingQueue::TakeDue(int32_t& result) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (!head_) {
         pacer_.Release(clock_.TickMs(), nullptr);
         ready_.Clear();
@@ -130,7 +130,7 @@ void tOutgoingQueue::Unlink(Entry* entry) {
 }
 
 void tOutgoingQueue::Flush() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     while (Entry* const entry = head_) {
         Unlink(entry);
         FreeBlock(entry);
@@ -140,7 +140,7 @@ void tOutgoingQueue::Flush() {
 }
 
 void tOutgoingQueue::SetDelayedSending(bool on) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (delayed_ == on) return;
     delayed_ = on;
     pacer_.Restart();
@@ -150,17 +150,17 @@ void tOutgoingQueue::SetDelayedSending(bool on) {
 }
 
 void tOutgoingQueue::SetFixedRate(uint32_t rate) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     pacer_.SetFixedRate(rate);
 }
 
 void tOutgoingQueue::SetMeantRate(uint32_t rate) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     pacer_.SetMeantRate(rate);
 }
 
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     pacer_.AddMade({clock_.TickMs(), bytes, true}, OldestWaiting());
     if (delayed_) {
         pacer_.AddCredit(bytes);

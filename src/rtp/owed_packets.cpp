@@ -3,7 +3,7 @@
 #include <cstring>
 
 void tOwedPackets::Init(size_t capacity) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     capacity_ = capacity & ~size_t{7};
     ring_ = std::make_unique_for_overwrite<std::byte[]>(capacity_);
     put_ = taken_ = 0;
@@ -11,7 +11,7 @@ void tOwedPackets::Init(size_t capacity) {
 }
 
 bool tOwedPackets::Put(uint32_t kind, std::span<const uint8_t> data) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (capacity_ == 0) return false;
     const size_t size = SizeOf(data.size());
     const size_t toEnd = capacity_ - put_ % capacity_;
@@ -29,12 +29,12 @@ bool tOwedPackets::Put(uint32_t kind, std::span<const uint8_t> data) {
 }
 
 uint64_t tOwedPackets::End() const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     return put_;
 }
 
 bool tOwedPackets::Peek(uint64_t end, Item& item) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (taken_ >= end) return false;
     if (HeaderAt(taken_).kind == kSkip) taken_ += capacity_ - taken_ % capacity_;
     const Header& header = HeaderAt(taken_);
@@ -43,7 +43,7 @@ bool tOwedPackets::Peek(uint64_t end, Item& item) {
 }
 
 void tOwedPackets::Drop() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     taken_ += SizeOf(HeaderAt(taken_).length);
     if (taken_ == put_) ready_.Clear();
 }

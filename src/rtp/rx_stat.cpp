@@ -27,7 +27,7 @@ tRxStat::tRxStat(uint32_t source, const Clock& clock)
     : source_(source), clock_(clock), startMs_(clock.TickMs()) {}
 
 void tRxStat::Update(const RTP_Packet& packet, uint32_t argument) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     const uint32_t now = packet.arrivalTime * 8;
     last_ = {true, now, static_cast<uint32_t>(packet.mediaTimestamp), argument};
     if (packet.codecType == 0) return;
@@ -60,7 +60,7 @@ void tRxStat::Count(tRxOrder& order, uint16_t sequence) {
 
 void tRxStat::UpdateTiming(const tRxTiming& timing, uint32_t mediaTime, uint32_t referenceTime,
                            uint32_t& timingA, uint32_t& timingB) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     last_.valid = true;
     last_.time = Now();
     last_.mediaTime = mediaTime;
@@ -78,7 +78,7 @@ void tRxStat::UpdateTiming(const tRxTiming& timing, uint32_t mediaTime, uint32_t
 }
 
 tRxCounters tRxStat::GetCounters() const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     tRxCounters counters = counters_;
     counters.ageMs = clock_.TickMs() - startMs_;
     counters.timingA = Truncate(timingA_);
@@ -87,7 +87,7 @@ tRxCounters tRxStat::GetCounters() const {
 }
 
 tRxReport tRxStat::GetReport() const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     const uint32_t now = Now();
     tRxReport report;
     report.source = source_;
@@ -112,12 +112,12 @@ tRxReport tRxStat::GetReport() const {
 }
 
 tRxOrder tRxStat::GetOrder(bool fec) const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     return fec ? fec_ : media_;
 }
 
 void tRxStat::Reset() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     media_ = fec_ = {};
     counters_ = {};
     timingA_ = timingB_ = -1;
@@ -125,23 +125,23 @@ void tRxStat::Reset() {
 }
 
 void tRxStatRegistry::AddSource(uint32_t id) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     std::shared_ptr<tRxStat>& stat = stats_[id];
     if (!stat) stat = std::make_shared<tRxStat>(id, clock_);
 }
 
 void tRxStatRegistry::RemoveSource(uint32_t id) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     stats_.erase(id);
 }
 
 void tRxStatRegistry::Clear() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     stats_.clear();
 }
 
 std::shared_ptr<tRxStat> tRxStatRegistry::FindStat(uint32_t id) const {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     const auto found = stats_.find(id);
     return found == stats_.end() ? nullptr : found->second;
 }

@@ -197,7 +197,7 @@ void tUdpTransport::ReleasePair(Pair& pair) {
 
 void tUdpTransport::Close() {
     thread_.Stop();
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (pairs_[0].ports.rtp == kNoSocket) return;
     for (Pair& pair : pairs_) ReleasePair(pair);
     pairCount_ = 0;
@@ -207,7 +207,7 @@ void tUdpTransport::Close() {
 }
 
 uint32_t tUdpTransport::SetTOS(uint32_t tos) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     tos_ = tos;
     bool allSet = true;
     for (uint32_t i = 0; i < pairCount_; ++i) allSet &= ApplyTOS(pairs_[i]);
@@ -233,17 +233,17 @@ bool tUdpTransport::ApplyTOS(const Pair& pair) {
 }
 
 bool tUdpTransport::SendsTo(const RTP_Address& address) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     return remotes_[kRtp].known && ToRtpAddress(remotes_[kRtp].address) == address;
 }
 
 bool tUdpTransport::SendsElsewhere(const RTP_Address& address) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     return remotes_[kRtp].known && !ToRtpAddress(remotes_[kRtp].address).SameHost(address);
 }
 
 void tUdpTransport::Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (ToRtpAddress(remotes_[kRtp].address).kind != rtp.kind) return;
     for (const Kind kind : {kRtp, kRtcp}) {
         Remote& remote = remotes_[kind];
@@ -263,7 +263,7 @@ void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data) {
     std::string to;
     {
         // Held while it sends, which never blocks: a pair may be closed at any time.
-        const std::lock_guard guard(lock_);
+        const tLockGuard guard(lock_);
         const Remote& remote = remotes_[kind];
         if (!remote.known) return;
         socket = pairs_[sending_].Socket(kind);
@@ -308,7 +308,7 @@ void tUdpTransport::FollowNetwork(uint32_t now) {
 // When packets to the other end would leave from another address than until now, those that are
 // bound to the old one get nowhere, as a rule.
 bool tUdpTransport::HasRouteChanged() {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     tSockAddr source;
     // Without a network the call waits for the next one.
     if (!remotes_[kRtp].known || !GetRouteSource(remotes_[kRtp].address, source)) return false;
@@ -374,7 +374,7 @@ void tUdpTransport::ReceiveFromPair(uint32_t index, Kind kind, uint32_t now) {
 // What the other end's packets reach is where it knows us: the first pair with an address that
 // hears something sends from then on, until it falls silent and another one hears the other end.
 void tUdpTransport::Accepted(uint32_t index, uint32_t now) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     pairs_[index].accepted = now;
     const bool isFree = sending_ == 0 || now - pairs_[sending_].accepted > kSilentPairMs;
     if (isFree && !pairs_[index].offRoute) sending_ = index;
@@ -393,7 +393,7 @@ void tUdpTransport::RescanAdapters() {
 // Drops the pairs whose address is gone, and strikes those addresses out that have one. The first
 // pair stays whatever happens.
 void tUdpTransport::KeepPairs(std::span<tSockAddr> addresses, uint32_t& count) {
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     uint32_t kept = 1;
     std::array<uint32_t, kMaxPairs> movedTo{};
     for (uint32_t i = 1; i < pairCount_; ++i) {
@@ -426,7 +426,7 @@ void tUdpTransport::AddPair(const tSockAddr& address) {
         ReleasePair(pair);
         return;
     }
-    const std::lock_guard guard(lock_);
+    const tLockGuard guard(lock_);
     if (tos_) ApplyTOS(pair);
     pairs_[pairCount_++] = pair;
 }
