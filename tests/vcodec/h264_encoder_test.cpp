@@ -174,6 +174,32 @@ TEST(H264Encoder, ScrolledTextStaysReadable) {
     }
 }
 
+// Else it would be blurred a little more in each picture.
+TEST(H264Encoder, NoiseDoesntMoveAStillScene) {
+    h264e_params params = CallParams(352, 288);
+    params.bitrate_kbps = 1000;
+    params.min_qp = 16;
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture still(352, 288), noisy = still;
+    for (int i = 0; i < 352 * 288; ++i) {
+        still.samples[size_t(i)] =
+            uint8_t(128 + 60 * std::sin(i % 352 / 9.0) * std::sin(i / 352 / 7.0));
+    }
+    std::minstd_rand random(1);
+    int moved = 0;
+    for (int i = 0; i < 50; ++i) {
+        std::ranges::transform(still.samples, noisy.samples.begin(), [&](int sample) {
+            return uint8_t(std::clamp(sample + int(random() % 5) - 2, 0, 255));
+        });
+        ASSERT_TRUE(CodeOfCall(*ctx, noisy, i));
+        for (int k = 0; i > 0 && k < ctx->mb_count; ++k) {
+            const int x = k % ctx->mb_width, y = k / ctx->mb_width;
+            moved += *ctx->mv_field.At(16 * x, 16 * y) != h264e_mv{};
+        }
+    }
+    EXPECT_LT(moved, 49 * ctx->mb_count / 5);
+}
+
 TEST(H264Encoder, MovementAfterAStillSceneKeepsTheRate) {
     const auto ctx = h264e_create(CallParams(176, 144), kVectorKernels);
     tTestPicture picture(176, 144);

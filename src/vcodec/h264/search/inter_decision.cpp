@@ -359,7 +359,10 @@ h264e_mv tInterDecision::RefineWholeSubpel() {
     const h264e_mv sample{4 * window.x, 4 * window.y};
     const h264e_mv found = sample + h264e_mv{match.dx, match.dy};
     const int found_rate = a_.Rate(found - a_.predicted);
-    if (found_rate / 2 + match.cost > int(zero_.sad)) {
+    // Between two samples their noise is averaged, which looks like a better match. A still picture
+    // would be blurred so again and again.
+    const int noise = int(zero_.sad) <= kPoorMatch ? match.cost / 16 : 0;
+    if (found_rate / 2 + match.cost + noise > int(zero_.sad)) {
         // Nothing found is worth its vector.
         const h264e_mv position = ctx_.rc.qp < kCheapVectorQp ? skip_ : a_.predicted;
         a_.Load(0, position);
