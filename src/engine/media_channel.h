@@ -162,6 +162,7 @@ private:
     tChannelRtp rtp_;
     tChannelPayloads payloads_;
     std::vector<uint8_t> pushed_;  // keeps its room between packets
+    uint32_t outdated_ = 0;        // packets to send in a row; of the send thread
 
     tFunctionThread encodeThread_;
     tFunctionThread sendThread_;

@@ -62,7 +62,9 @@ void tMediaChannel::SendThreadProc(Event& stop) {
 
 int32_t tMediaChannel::SendQueuedPacket() {
     tPacketSinkFor sink([this](RTP_Packet& packet) {
-        if (part_.IsOutdated(packet)) return false;
+        // A standstill leaves one or two. On a machine that can't keep up all are late, and go out.
+        outdated_ = part_.IsOutdated(packet) ? outdated_ + 1 : 0;
+        if (outdated_ == 1 || outdated_ == 2) return false;
         packet.streamKey = handle_;
         session_.PrepareBeforeFEC(packet);
         {
