@@ -41,7 +41,7 @@ constexpr tVideoCodecTraits kTraits[] = {
     {CT_VIDEO_H264_SVC, false, true, true, {}, 0.75f, 0.82f},
 };
 
-double Factor(uint32_t codecType, uint32_t mode, float tVideoCodecTraits::*economy) {
+double Factor(uint32_t codecType, uint32_t mode, float tVideoCodecTraits::* economy) {
     if (mode == 0) return 1.0;
     return mode == 1 ? double{GetVideoCodecTraits(codecType).*economy} : 0.0;
 }

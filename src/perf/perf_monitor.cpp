@@ -41,7 +41,7 @@ double GetRate(const std::vector<Sample>& samples, uint32_t now) {
 }
 
 template <class Sample>
-double GetLoad(const std::vector<Sample>& samples, uint64_t Sample::*ticks) {
+double GetLoad(const std::vector<Sample>& samples, uint64_t Sample::* ticks) {
     uint64_t sum = 0;
     for (const Sample& sample : samples) sum += sample.*ticks;
     return double(sum) / kPerfWindowTicks;
