@@ -110,6 +110,7 @@ void tArsController::StepOnHold(uint32_t now) {
         if (!participant.HasProblem()) return;
         problem = true;
         recommended = std::min(recommended, participant.GetRecommendedRate());
+        if (participant.NeedsLess()) recommended = std::min(recommended, GetCurrentRate() - 1);
         participant.ClearProblems();
     });
     if (problem) {
@@ -197,10 +198,10 @@ void tArsController::StepStream(uint32_t now, tArsStream& stream) {
         // After a step up that went wrong, the rate before, and less until the queue has drained.
         const uint32_t before = goodRate_ / 1000 * (1000 - queue);
         const uint32_t most = before != 0 ? before : 0xFFFFFFFF;
-        FitLine(now, stream, mode, std::min(fitting.value_or(most), most));
+        FitLine(now, stream, mode, std::min(fitting.value_or(most), most), queue);
         stream.lastChange = now;
     } else if (sinceChange >= kBlindStepMs && IsBlind(now)) {
-        FitLine(now, stream, mode, mode.video.bitrate / 4);
+        FitLine(now, stream, mode, mode.video.bitrate / 4, queue);
         stream.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, stream, mode);
@@ -261,7 +262,8 @@ uint32_t tArsController::NextPeriod(uint32_t rate) {
         period < 1150 ? 1000 : static_cast<uint32_t>(std::min<uint64_t>(period, 6500)), 500);
 }
 
-void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate) {
+void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate,
+                             uint32_t queue) {
     if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t before = mode.video.bitrate;
     stream.profile->SetRate(rate, mode);
@@ -274,7 +276,8 @@ void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, u
     if (rate < mode.video.bitrate) {
         // Pictures that don't get through only make the sound late.
         if (!stream.tooMuchSince) stream.tooMuchSince = now;
-        if (now - *stream.tooMuchSince >= kPauseMs && stream.profile->SetRateBelowAll(rate, mode))
+        const uint32_t left = queue < kMostQueueMs ? std::max(rate, 1u) : 0;
+        if (now - *stream.tooMuchSince >= kPauseMs && stream.profile->SetRateBelowAll(left, mode))
             stream.changePeriod = 2 * kPatienceMs;
     }
     if (mode.video.bitrate != before) Apply(stream, mode, true);

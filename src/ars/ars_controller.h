@@ -36,7 +36,7 @@ private:
     void StepStream(uint32_t now, tArsStream& stream);
     bool IsBlind(uint32_t now) const;
     void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
-    void FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate);
+    void FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate, uint32_t queue);
     void ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode);
 
     bool RaiseRates(bool remember);

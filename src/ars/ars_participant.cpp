@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
                                        const tArsFeedbackRecord& record,
@@ -18,6 +19,15 @@ void tArsParticipant::MeasureLine(uint32_t now, const tArsFeedbackRecord& record
     const bool known = record.flags & tArsFeedbackRecord::kArrival;
     line_.Push({now, match.sendTime, known ? record.arrival : now - record.holdTime,
                 match.sentBytes, record.lastSequence, record.lost});
+}
+
+// What waits on a full line drains slowly.
+bool tArsParticipant::QueueStays(uint32_t now) {
+    constexpr uint32_t kCheckMs = 2000, kLongMs = 250;
+    if (now - queueTime_ < kCheckMs) return false;
+    queueTime_ = now;
+    const uint32_t before = std::exchange(queue_, line_.GetQueue());
+    return queue_ > kLongMs && queue_ > before / 10 * 9;
 }
 
 void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t streamId,
@@ -47,7 +57,9 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t stream
         {{3000, 600, 0.33}, {8000, 600, 0.25}}};
     const bool full = std::ranges::any_of(
         kHeavyLosses, [&](const tLineMeter::HeavyLoss& loss) { return line_.IsFull(loss); });
-    problem_ = (full && rate_.HasProblem()) || jitter_.HasProblem() || roundTrip_.HasProblem();
+    queueStays_ |= QueueStays(now);
+    problem_ = queueStays_ || (full && rate_.HasProblem()) || jitter_.HasProblem() ||
+               roundTrip_.HasProblem();
 }
 
 void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
@@ -82,7 +94,7 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
 }
 
 void tArsParticipant::ClearProblems() {
-    problem_ = false;
+    problem_ = queueStays_ = false;
     rate_.ClearProblem();
     jitter_.ClearProblem();
     roundTrip_.ClearProblem();

@@ -45,6 +45,8 @@ public:
 
     bool HasProblem() const { return problem_; }
     void ClearProblems();
+    // Even when as much arrives as is sent, it may all be late.
+    bool NeedsLess() const { return queueStays_; }
     uint32_t GetRecommendedRate() const { return rate_.GetReceivedRate(); }
     uint32_t GetFeedbackCount() const { return feedbackCount_; }
     const FecRequest* GetFecRequest(uint32_t streamId) const;
@@ -64,10 +66,15 @@ private:
     void MeasureLine(uint32_t now, const tArsFeedbackRecord& record,
                      const tLossStatCollector::Match& match);
 
+    bool QueueStays(uint32_t now);
+
     tRateAnalyzer rate_;
     tJitterAnalyzer jitter_;
     tRoundTripAnalyzer roundTrip_;
     tLineMeter line_;
+    uint32_t queue_ = 0;  // ms, when it was last looked at
+    uint32_t queueTime_ = 0;
+    bool queueStays_ = false;
     std::optional<uint16_t> lastLost_;  // packets of video, as it counts
     bool inEpisode_ = false;            // of bursts of losses
     uint32_t episodes_ = 0;

@@ -90,14 +90,15 @@ bool tArsStreamProfile::Scale(uint32_t numerator, uint32_t denominator, tArsMode
 }
 
 bool tArsStreamProfile::SetRateBelowAll(uint32_t rate, tArsMode& mode) const {
-    constexpr float kSlowest = 0.4f;  // so that reports still tell of the line
+    // Reports should still tell of the line; where it takes nothing, single pictures try it.
+    const float slowest = rate == 0 ? 0.1f : 0.4f;
     tArsMode lowest = mode;
     Use(range_.GetMinModeIndex(), lowest);
-    if (rate >= lowest.video.bitrate || lowest.video.frameRate <= kSlowest) return false;
+    if (rate >= lowest.video.bitrate || lowest.video.frameRate <= slowest) return false;
     mode = lowest;
     tArsVideoMode& video = mode.video;
     const float share = std::max(static_cast<float>(rate) / static_cast<float>(video.bitrate),
-                                 kSlowest / video.frameRate);
+                                 slowest / video.frameRate);
     video.bitrate = static_cast<uint32_t>(static_cast<float>(video.bitrate) * share);
     video.frameRate *= share;
     return true;

@@ -59,6 +59,8 @@ public:
     }
     uint32_t Rate(uint32_t handle = kCaller) const { return kRates[Mode(handle).rateIndex]; }
     uint32_t ParityPackets(uint32_t handle) const { return ends_[handle - 1].paritySequence; }
+    // How long what the caller sends now waits for its turn.
+    double QueueMs() const { return std::max(ends_[0].queueFree - double(now_), 0.0); }
     tArsCoordinator& Coordinator() { return coordinator_; }
     tLog& Log() { return log_; }
 

@@ -83,6 +83,19 @@ TEST(Ars, RisesInBothDirectionsAtOnceWithProtectionOfItsOwn) {
     for (uint32_t end : kEnds) EXPECT_EQ(link.Rate(end), 34200u);
 }
 
+// A line that carries what is sent, but all of it late.
+TEST(Ars, LeavesNoQueueStanding) {
+    for (uint32_t capacity = 20'000; capacity <= 48'000; capacity += 1000) {
+        tArsLink link;
+        link.forward = {capacity, 1000, 0};
+        link.Adapt(tArsLink::kCaller, 60000, 2000, 34200);
+        link.Run(20000);
+        uint32_t late = 0;
+        for (int i = 0; i < 600; ++i, late += link.QueueMs() > 300) link.Run(100);
+        EXPECT_LE(late, 120u) << capacity;
+    }
+}
+
 TEST(Ars, StaysWithinTheClientsRangeAndLeavesOthersAlone) {
     tArsLink link;
     link.Adapt(tArsLink::kCaller, 21000, 14000, 15000);
