@@ -214,7 +214,7 @@ TEST_F(ArsVideo, StaysWithinItsRangeWhateverReportsSay) {
         record.fecData = uint8_t(any());
         record.fecParity = uint8_t(any());
         coordinator_.OnFeedback(now_, kStream, kPeer, record);
-        ASSERT_GE(channel_->mode.bitrate, 4000u);
+        ASSERT_GE(channel_->mode.bitrate, 2900u);  // a picture in 10 s
         ASSERT_LE(channel_->mode.bitrate, 1320000u);
     }
 }
