@@ -28,9 +28,14 @@ Room UsualRoom(uint32_t seed, double gain = 0.5) {
     return Room::Reverberant(seed, 0.3, -5, gain);
 }
 
+// Or early, if negative.
 Sound Late(const Sound& sound, double seconds) {
-    Sound late(static_cast<size_t>(seconds * kSecond));
-    late.insert(late.end(), sound.begin(), sound.end() - static_cast<ptrdiff_t>(late.size()));
+    const auto by = std::lround(seconds * kSecond);
+    Sound late(sound.size());
+    for (size_t i = 0; i < late.size(); ++i) {
+        const size_t from = i - static_cast<size_t>(by);
+        if (from < sound.size()) late[i] = sound[from];
+    }
     return late;
 }
 
@@ -85,6 +90,10 @@ const tRoom kRooms[] = {
      [](const Sound& far, uint32_t seed) { return Late(UsualRoom(seed).Echo(far), 0.15); }, 0.9, 5},
     {"late250",
      [](const Sound& far, uint32_t seed) { return Late(UsualRoom(seed).Echo(far), 0.25); }, 0.9, 5},
+    // Until it is found, the voice comes sooner than later on, which counts as cut.
+    {"early20",
+     [](const Sound& far, uint32_t seed) { return Late(UsualRoom(seed).Echo(far), -0.02); }, 1.5, 5,
+     100},
     {"distorts", [](const Sound& far, uint32_t seed) { return UsualRoom(seed).Echo(Distort(far)); },
      4.3, 5},
     {"clips", [](const Sound& far, uint32_t seed) { return Clip(UsualRoom(seed).Echo(far)); }, 5.3,
@@ -138,9 +147,26 @@ double CountAudible(const tHeard& heard) {
     return audible;
 }
 
+// The microphone is held back by whole blocks when the loudspeaker plays early.
+size_t FindHold(const tHeard& heard) {
+    size_t hold = 0;
+    double most = 0;
+    for (size_t by = 0; by < 32 * kSlvBlock; by += kSlvBlock) {
+        const size_t delay = by + 96;
+        double common = 0;
+        for (size_t i = delay; i < heard.out.size(); ++i) {
+            common += static_cast<double>(heard.voice[i - delay]) * heard.out[i];
+        }
+        if (common > most) hold = by;
+        most = std::max(most, common);
+    }
+    return hold;
+}
+
 // In percent.
 double CountCut(const tHeard& heard, double from, double to) {
-    return 100 * ShareCut(heard.voice, heard.out, from, to);
+    const auto begin = heard.out.begin() + static_cast<ptrdiff_t>(FindHold(heard));
+    return 100 * ShareCut(heard.voice, Sound(begin, heard.out.end()), from, to);
 }
 
 struct tFigures {

@@ -135,7 +135,9 @@ void tEchoCanceller::Reinit(bool full) {
     generator_ = {};
     if (full) {
         reference_ = {};
-        delay_ = {};
+        delay_ = tEchoDelay();
+        earlyDelay_ = tEchoDelay(tEchoDelay::kMostEarly);
+        hold_ = 0;
         noise_ = {};
         postFilter_ = {};
     }
@@ -196,6 +198,7 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     std::ranges::copy(farEnd, far.begin());
     Scale(far, Preset().farScale);
     Scale(nearEnd, Preset().nearScale);
+    HoldMicrophone(nearEnd);
     Delay(nearDelay_, nearEnd);
     analyser_.Push(far, nearEnd);
     analyser_.Analyse(spectra_);
@@ -224,13 +227,28 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     Scale(nearEnd, 1 / (Preset().nearScale + 1e-9));
 }
 
-// Holds the reference back when the loudspeaker plays later than it was said to.
+void tEchoCanceller::HoldMicrophone(std::span<int16_t, kBlock> sound) {
+    const size_t now = samples_ / kBlock;
+    std::ranges::copy(sound, microphone_[now % microphone_.size()].begin());
+    std::ranges::copy(microphone_[(now - hold_) % microphone_.size()], sound.begin());
+}
+
+// Holds the reference back when the loudspeaker plays later than it was said to, and the microphone
+// when it plays earlier.
 void tEchoCanceller::FollowDelay() {
     const size_t step = rate_ / 8000;  // blocks in 4 ms
     if (samples_ / kBlock % step != 0 || Is(Duplex::Headset)) return;
     delay_.Process(spectra_.farEnd, spectra_.nearEnd);
+    earlyDelay_.Process(spectra_.farEnd, spectra_.nearEnd);
+    const int early = -earlyDelay_.Get();
+    // What is no echo at all gathers at the end.
+    if (earlyDelay_.IsBeyondDoubt() && early > 1 && early < int{tEchoDelay::kMostEarly}) {
+        hold_ = std::min(hold_ + step * static_cast<size_t>(early + 2), microphone_.size() - 1);
+        delay_ = tEchoDelay();
+        earlyDelay_ = tEchoDelay(tEchoDelay::kMostEarly);
+    }
     if (!delay_.IsSuspected()) return;
-    const size_t delay = delay_.Get() * step;
+    const size_t delay = static_cast<size_t>(delay_.Get()) * step;
     const size_t earliest = reference_.GetDelay() + step;
     if (delay >= earliest && delay < earliest + kLatestPeak * step) return;
     const size_t wanted = delay - std::min(delay, kUsualPeak * step);

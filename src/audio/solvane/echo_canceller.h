@@ -91,6 +91,7 @@ private:
 
     void CancelBlock(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd);
     void FollowDelay();
+    void HoldMicrophone(std::span<int16_t, kBlock> sound);
     void HoldReference(size_t blocks);
     void Predict();
     void ControlAdaptation();
@@ -120,6 +121,9 @@ private:
     std::array<slv::Complex16, kBins> lastNearEnd_{};
     tReference reference_;
     tEchoDelay delay_;
+    tEchoDelay earlyDelay_{tEchoDelay::kMostEarly};
+    std::array<tBlock, 32> microphone_{};  // its latest sound, a ring
+    size_t hold_ = 0;                      // by so many blocks is it held back
     tEchoFilter filter_;
     tClockDrift drift_;
     tReverberation reverberation_;

@@ -43,9 +43,11 @@ void tEchoDelay::tBin::Learn(slv::Complex16 farEnd, slv::Complex16 nearEnd, size
 void tEchoDelay::Process(std::span<const slv::Complex16> farEnd,
                          std::span<const slv::Complex16> nearEnd) {
     newest_ = newest_ == 0 ? kDelays - 1 : newest_ - 1;
+    std::shift_right(nearEnds_.begin(), nearEnds_.end(), 1);
     for (size_t b = 0; b < kBins; ++b) {
         const size_t k = kFirstBin + kBinStep * b;
-        bins_[b].Learn(farEnd[k], nearEnd[k], newest_);
+        nearEnds_[0][b] = nearEnd[k];
+        bins_[b].Learn(farEnd[k], nearEnds_[early_][b], newest_);
     }
     if (++count_ % kLookEvery == 0) Find();
 }

@@ -12,6 +12,10 @@
 // noise or another voice.
 class tEchoDelay {
 public:
+    static constexpr size_t kMostEarly = 8;
+    // `early`: by how much it may come before its reference, in 4 ms; at most kMostEarly.
+    explicit tEchoDelay(size_t early = 0) : early_(early) {}
+
     // Spectra of every 4 ms.
     void Process(std::span<const slv::Complex16> farEnd, std::span<const slv::Complex16> nearEnd);
 
@@ -20,13 +24,16 @@ public:
     bool IsSuspected() const { return evidence_ > 1; }
     bool IsKnown() const { return evidence_ >= kEnough; }
     bool IsSure() const { return evidence_ >= kSure; }
+    bool IsBeyondDoubt() const { return evidence_ >= kBeyondDoubt; }
     void LookAgain() { evidence_ = 0; }
-    size_t Get() const { return delay_; }  // in 4 ms; that of the strongest reflection
+    // In 4 ms; that of the strongest reflection.
+    int Get() const { return static_cast<int>(delay_) - static_cast<int>(early_); }
 
 private:
     static constexpr size_t kBins = 12;
     static constexpr float kEnough = 4;
     static constexpr float kSure = 6;
+    static constexpr float kBeyondDoubt = 40;
 
     struct tBin {
         // The far end's past, newest first; twice, so that it is contiguous.
@@ -41,6 +48,8 @@ private:
 
     void Find();
 
+    size_t early_;
+    std::array<std::array<slv::Complex16, kBins>, kMostEarly + 1> nearEnds_{};  // newest first
     std::array<tBin, kBins> bins_{};
     size_t newest_ = 0;
     int count_ = 0;

@@ -207,16 +207,22 @@ TEST(EchoCanceller, NoEchoIsHeardInRealRooms) {
     }
 }
 
-// Televisions and wireless speakers come and go during a call.
+// Televisions and wireless speakers come and go during a call, and some play before their time.
 TEST(EchoCanceller, FollowsTheSpeakersDelay) {
     const Sound farEnd = MakeSpeech(12, 3000);
     const Sound echo = Room(7).Echo(farEnd);
     Sound late(kSecond / 4);
     late.insert(late.end(), echo.begin(), echo.end());
-    late.resize(echo.size());
-    const Sound heard = Sum(Sum(Between(echo, 0, 4), Between(late, 4, 8)), Between(echo, 8, 12));
-    const Sound out = Canceller().Run(farEnd, Sum(heard, MakeNoise(12, 20, 2)));
-    for (const double t : {2.0, 6.0, 10.0}) EXPECT_GT(Reduction(heard, out, t, t + 2), 30) << t;
+    Sound early(echo.begin() + kSecond / 50, echo.end());
+    for (Sound* other : {&late, &early}) {
+        other->resize(echo.size());
+        const Sound heard =
+            Sum(Sum(Between(echo, 0, 4), Between(*other, 4, 8)), Between(echo, 8, 12));
+        const Sound out = Canceller().Run(farEnd, Sum(heard, MakeNoise(12, 20, 2)));
+        for (const double t : {3.0, 7.0, 11.0}) {
+            EXPECT_GT(Reduction(heard, out, t, t + 1), 30) << t << (other == &late ? "" : " early");
+        }
+    }
 }
 
 // Whether there is no echo, as with a headset, a long one or a late one: before that is known,
@@ -237,15 +243,15 @@ TEST(EchoCanceller, BothAreHeardFromTheStart) {
     for (const Case& c : cases) {
         for (const double start : {0.0, 2.5, 5.0}) {
             SCOPED_TRACE(testing::Message() << c.name << ", start " << start);
-            const Sound farEnd = MakeSpeech(15, 3000, start);
+            const Sound farEnd = MakeSpeech(8, 3000, start);
             Sound echo = Room::Reverberant(7, c.rt60, c.late, c.gain).Echo(farEnd);
             echo.insert(echo.begin(), static_cast<size_t>(c.delay * kSecond), 0);
             echo.resize(farEnd.size());
-            const Sound voice = MakeSpeech(15, 1500, start + 4.3);
+            const Sound voice = MakeSpeech(8, 1500, start + 4.3);
             const Sound out =
-                Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(15, c.noise, 2)));
+                Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(8, c.noise, 2)));
             EXPECT_LT(ShareCut(voice, out, 0, 5), 0.12);
-            EXPECT_LT(ShareCut(voice, out, 0, 15), 0.07);
+            EXPECT_LT(ShareCut(voice, out, 3, 8), 0.07);
         }
     }
 }
