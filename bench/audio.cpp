@@ -16,7 +16,7 @@ struct Host final : tiMixerHost {
         return out.size();
     }
     bool HasInputData() const override { return true; }
-    void OnSpecialOutputs(int) override {}
+    void OnPlayers() override {}
     void OnLastEndpointGone() override {}
 };
 

@@ -5,8 +5,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "audio/speech_enh.h"
-
 namespace {
 
 constexpr int32_t kErrorDevice = -3;
@@ -35,21 +33,22 @@ uint32_t GetLevel(std::span<const int16_t> samples) {
 
 }  // namespace
 
-tMicAutoDetect::tMicAutoDetect(tSpeechEnh& audio, AudioBackend& backend, AudioInterface& devices,
-                               tLog& log)
+tMicAutoDetect::tMicAutoDetect(tDeviceControl& control, tDuplexSettings& duplex,
+                               AudioBackend& backend, AudioInterface& devices, tLog& log)
     : tThread("microphones", LockRank::AudioControl),
-      audio_(audio),
+      control_(control),
+      duplex_(duplex),
       backend_(backend),
       devices_(devices),
       log_(log) {}
 
 bool tMicAutoDetect::Start(tAssistantListener listener) {
     Stop();
-    if (audio_.IsInUse()) {
+    if (control_.IsInUse()) {
         log_.SetError(kErrorBusy);
         return false;
     }
-    const std::vector<std::string> names = audio_.EnumInputDeviceNames();
+    const std::vector<std::string> names = control_.EnumNames(Dir::Capture);
     if (names.empty()) {
         log_.SetError(kErrorDevice);
         return false;
@@ -61,21 +60,22 @@ bool tMicAutoDetect::Start(tAssistantListener listener) {
     for (const std::string& name : names) entries_.push_back({.name = name});
     steps_ = 2 * static_cast<uint32_t>(names.size() - 1);
     stepsDone_ = subSteps_ = subStepsDone_ = 0;
-    running_ = true;
-    if (!tThread::Start()) running_ = false;
-    return running_;
+    control_.SetAssistant(this);
+    const bool started = tThread::Start();
+    if (!started) control_.SetAssistant(nullptr);
+    return started;
 }
 
 void tMicAutoDetect::ThreadProc() {
     const tLogScope scope(&log_, kLogWarnings, "tMicAutoDetect::ThreadProc()");
     SetThreadPriority(ThreadPriority::Realtime);
     ReportProgress();
-    const std::string before = audio_.GetInputDeviceName();
-    audio_.GetDuplexSettings().BeginMeasuring();
+    const std::string before = devices_.GetInputDeviceName();
+    duplex_.BeginMeasuring();
     MeasureAll();
-    audio_.PutBackInputDevice(before);
-    audio_.GetDuplexSettings().EndMeasuring();
-    running_ = false;
+    control_.PutBackInputDevice(before);
+    duplex_.EndMeasuring();
+    control_.SetAssistant(nullptr);
     if (listener_.finished) listener_.finished(0);
 }
 
@@ -97,7 +97,7 @@ bool tMicAutoDetect::IsAnyGone() const {
 }
 
 void tMicAutoDetect::MeasureDevice(tMicDetectEntry& entry) {
-    if (!audio_.ListenTo(entry.name)) return;
+    if (!control_.SwitchDevice(Dir::Capture, entry.name)) return;
     entry.usbOrBluetooth = devices_.IsInputUsbOrBluetooth();
     const std::vector<AudioDevice> devices = backend_.Devices(Dir::Capture);
     const auto device = std::ranges::find(devices, entry.name, &AudioDevice::name);
@@ -197,7 +197,8 @@ void tMicAutoDetect::ReportProgress() {
 }
 
 const tMicDetectEntry* tMicAutoDetect::GetResult() const {
-    return running_ || choice_.index < 0 ? nullptr : &entries_[static_cast<size_t>(choice_.index)];
+    return IsRunning() || choice_.index < 0 ? nullptr
+                                            : &entries_[static_cast<size_t>(choice_.index)];
 }
 
 const char* tMicAutoDetect::GetResultDeviceName() const {
@@ -206,7 +207,7 @@ const char* tMicAutoDetect::GetResultDeviceName() const {
 }
 
 uint32_t tMicAutoDetect::GetResultLine() const {
-    return running_ || choice_.isMicrophone ? kMicrophone : kLineIn;
+    return IsRunning() || choice_.isMicrophone ? kMicrophone : kLineIn;
 }
 
 uint32_t tMicAutoDetect::GetResults(std::span<tZelInputState> out, uint32_t start) const {
@@ -222,7 +223,7 @@ uint32_t tMicAutoDetect::GetResults(std::span<tZelInputState> out, uint32_t star
 
 bool tMicAutoDetect::ApplyResult() {
     const tMicDetectEntry* const result = GetResult();
-    if (!result || !audio_.SetInputDeviceName(result->name)) return false;
+    if (!result || !control_.SwitchDevice(Dir::Capture, result->name)) return false;
     devices_.SetRecordingLine(GetResultLine());
     if (choice_.isMicrophone) SetSwitchMask(result->switches, result->bestMask);
     return true;

@@ -1,31 +1,28 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <vector>
 
 #include "audio/assistant_listener.h"
+#include "audio/device_control.h"
 #include "audio/mic_detect_results.h"
-#include "audiodev/audio_interface.h"
-#include "base/log.h"
 #include "platform/thread.h"
 #include "zelaudiolib.h"
-
-class tSpeechEnh;
 
 // Finds the input device on which somebody can be heard: listens to each of them at full gain,
 // under every combination of its switches. Started, stopped and asked by one thread at a time,
 // under no lock of the audio side.
 class tMicAutoDetect final : private tThread {
 public:
-    tMicAutoDetect(tSpeechEnh& audio, AudioBackend& backend, AudioInterface& devices, tLog& log);
+    tMicAutoDetect(tDeviceControl& control, tDuplexSettings& duplex, AudioBackend& backend,
+                   AudioInterface& devices, tLog& log);
     ~tMicAutoDetect() override { tThread::Stop(); }
 
     // False, with an error in the log, while anybody uses the devices or when there are none.
     bool Start(tAssistantListener listener);
     // When it returns, all settings are as they were.
     void Stop() { tThread::Stop(); }
-    bool IsRunning() const { return running_; }
+    bool IsRunning() const { return control_.IsAssistant(this); }
 
     // These speak of nothing while it runs. The name is valid until the next start; null when
     // nobody was heard.
@@ -50,12 +47,12 @@ private:
     void ReportProgress();
     const tMicDetectEntry* GetResult() const;
 
-    tSpeechEnh& audio_;
+    tDeviceControl& control_;
+    tDuplexSettings& duplex_;
     AudioBackend& backend_;
     AudioInterface& devices_;
     tLog& log_;
     tAssistantListener listener_;
-    std::atomic<bool> running_{false};
 
     std::vector<tMicDetectEntry> entries_;
     tMicDetectChoice choice_;

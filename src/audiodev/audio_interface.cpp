@@ -255,7 +255,7 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
     constexpr uint32_t kTestRate = 44100;
     int32_t result = kDeviceOk;
     flags = 0;
-    if (const uint32_t entries = EnumInputDeviceNames(0, nullptr, 0)) {
+    if (const size_t entries = EnumDeviceNames(Dir::Capture).size()) {
         flags |= ZEL_CAPS_INPUT;
         if (!IsCaptureOpen()) {
             DeviceLock test;
@@ -273,7 +273,7 @@ int32_t AudioInterface::GetDeviceCapabilities(uint32_t& flags) {
             }
         }
     }
-    if (const uint32_t entries = EnumOutputDeviceNames(0, nullptr, 0)) {
+    if (const size_t entries = EnumDeviceNames(Dir::Render).size()) {
         flags |= ZEL_CAPS_OUTPUT;
         if (entries > 2) flags |= ZEL_CAPS_OTHER_OUTPUT;
         if (flags & ZEL_CAPS_INPUT) flags |= ZEL_CAPS_DUPLEX;

@@ -106,13 +106,9 @@ public:
     int32_t SetInputDeviceName(const char* name);
     int32_t SetOutputDeviceName(const char* name);
 
-    // Names go into buffers of 256 bytes; without `names` they are only counted. Entry 0 stands for
-    // the default device.
-    uint32_t EnumInputDeviceNames(uint32_t maxCount, char* const* names, uint32_t start) const {
-        return inputs_.EnumNames(maxCount, names, start);
-    }
-    uint32_t EnumOutputDeviceNames(uint32_t maxCount, char* const* names, uint32_t start) const {
-        return outputs_.EnumNames(maxCount, names, start);
+    // The first one stands for the default device.
+    std::vector<std::string> EnumDeviceNames(Dir side) const {
+        return (side == Dir::Capture ? inputs_ : outputs_).EnumNames();
     }
 
     // The system's default device now. A change seen here is also raised as an event soon after.

@@ -76,18 +76,13 @@ std::string tWaveDeviceEnum::GetDefaultDeviceName(bool* changed) {
     return name;
 }
 
-uint32_t tWaveDeviceEnum::EnumNames(uint32_t maxCount, char* const* names, uint32_t start) const {
-    std::vector<AudioDevice> devices = backend_.Devices(direction_);
-    if (devices.empty()) return 0;
-    devices.insert(devices.begin(), AudioDevice{"", kDefaultDeviceName, "", 0, 0});
-    const uint32_t count =
-        uint32_t(devices.size()) - std::min<uint32_t>(start, uint32_t(devices.size()));
-    if (!names) return count;
-    const uint32_t written = std::min(count, maxCount);
-    for (uint32_t i = 0; i < written; ++i) {
-        SafeStrCpy(names[i], devices[start + i].name.c_str(), kNameSize);
+std::vector<std::string> tWaveDeviceEnum::EnumNames() const {
+    std::vector<std::string> names;
+    for (const AudioDevice& device : backend_.Devices(direction_)) {
+        if (names.empty()) names.emplace_back(kDefaultDeviceName);
+        names.push_back(device.name.substr(0, kNameSize - 1));
     }
-    return written;
+    return names;
 }
 
 bool tWaveDeviceEnum::Refresh() {

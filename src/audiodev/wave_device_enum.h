@@ -29,8 +29,8 @@ public:
     // that asked so.
     std::string GetDefaultDeviceName(bool* changed = nullptr);
 
-    // Entry 0 is the default device. `names` has buffers of 256 bytes; null only counts.
-    uint32_t EnumNames(uint32_t maxCount, char* const* names, uint32_t start) const;
+    // The first one stands for the default device. Empty without any device.
+    std::vector<std::string> EnumNames() const;
 
     // Whether the list has changed since the last call.
     bool Refresh();

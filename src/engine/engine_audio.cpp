@@ -108,7 +108,7 @@ uint32_t tEngineAudio::StartImpl() {
 }
 
 void tEngineAudio::StopImpl() {
-    if (hub_) hub_->Stop();
+    if (hub_) hub_->GetDeviceControl().Stop();
 }
 
 uint32_t tEngineAudio::SetLogLevel(uint32_t level) {
@@ -204,24 +204,26 @@ uint32_t tEngineAudio::ClearConfigBlock() {
 // ---- Volumes and switches ----
 
 uint32_t tEngineAudio::GetAudioParams(tAudioParams& params) {
-    return WithHub([&](tSpeechEnh& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& hub) -> uint32_t {
+        AudioInterface& devices = hub.GetDevices();
+        tDeviceControl& control = hub.GetDeviceControl();
         const uint32_t asked = params.mask;
         params.mask =
             asked & (ZEL_AUDIO_SPEAKER_MUTE | ZEL_AUDIO_SPEAKER_GAIN | ZEL_AUDIO_MIC_MUTE |
                      ZEL_AUDIO_MIC_GAIN | ZEL_AUDIO_RECORDING_LINE | ZEL_AUDIO_MIC_BOOST);
-        if (asked & ZEL_AUDIO_SPEAKER_MUTE) params.speaker_mute = system.GetSpeakerMute();
-        if (asked & ZEL_AUDIO_SPEAKER_GAIN) params.speaker_gain = system.GetSpeakerGain();
+        if (asked & ZEL_AUDIO_SPEAKER_MUTE) params.speaker_mute = devices.GetSpeakerMute();
+        if (asked & ZEL_AUDIO_SPEAKER_GAIN) params.speaker_gain = control.GetSpeakerGain();
         if (asked & ZEL_AUDIO_MIC_MUTE) params.mic_mute = micClosed_;
-        if (asked & ZEL_AUDIO_MIC_GAIN) params.mic_gain = system.GetMicGain();
-        if (asked & ZEL_AUDIO_RECORDING_LINE) params.recording_line = system.GetRecordingLine();
+        if (asked & ZEL_AUDIO_MIC_GAIN) params.mic_gain = control.GetMicGain();
+        if (asked & ZEL_AUDIO_RECORDING_LINE) params.recording_line = devices.GetRecordingLine();
         if (asked & ZEL_AUDIO_STEREO_MIX) {
             bool active = false;
-            if (system.GetStereoMixMode(active)) params.mask |= ZEL_AUDIO_STEREO_MIX;
+            if (devices.GetStereoMixMode(active)) params.mask |= ZEL_AUDIO_STEREO_MIX;
             params.stereo_mix = active;
         }
         if (asked & ZEL_AUDIO_MIC_BOOST) {
             bool on = false, off = false;
-            system.GetMicBoost(on, off);
+            control.GetMicBoost(on, off);
             params.mic_boost = on ? 1 : off ? 2 : 0;
         }
         params.mask |= GetMixerParams(asked & kMixerFields, params);
@@ -258,24 +260,26 @@ uint32_t tEngineAudio::SetMixerParams(uint32_t asked, const tAudioParams& params
 }
 
 uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
-    return WithHub([&](tSpeechEnh& system) -> uint32_t {
+    return WithHub([&](tSpeechEnh& hub) -> uint32_t {
+        AudioInterface& devices = hub.GetDevices();
+        tDeviceControl& control = hub.GetDeviceControl();
         const uint32_t asked = params.mask;
         uint32_t done = 0;
         const auto set = [&](uint32_t field, auto&& setter) {
             if ((asked & field) && setter()) done |= field;
         };
         set(ZEL_AUDIO_SPEAKER_MUTE,
-            [&] { return system.SetSpeakerMute(params.speaker_mute != 0), true; });
+            [&] { return control.SetSpeakerMute(params.speaker_mute != 0), true; });
         set(ZEL_AUDIO_SPEAKER_GAIN,
-            [&] { return system.SetSpeakerGain(params.speaker_gain), true; });
+            [&] { return control.SetSpeakerGain(params.speaker_gain), true; });
         set(ZEL_AUDIO_MIC_MUTE, [&] { return SetMicClosed(params.mic_mute != 0); });
-        set(ZEL_AUDIO_MIC_GAIN, [&] { return system.SetMicGain(params.mic_gain), true; });
+        set(ZEL_AUDIO_MIC_GAIN, [&] { return control.SetMicGain(params.mic_gain), true; });
         done |= SetMixerParams(asked & kMixerFields, params);
         set(ZEL_AUDIO_RECORDING_LINE,
-            [&] { return system.SetRecordingLine(params.recording_line); });
-        set(ZEL_AUDIO_STEREO_MIX, [&] { return system.SetStereoMixMode(params.stereo_mix != 0); });
+            [&] { return devices.SetRecordingLine(params.recording_line); });
+        set(ZEL_AUDIO_STEREO_MIX, [&] { return devices.SetStereoMixMode(params.stereo_mix != 0); });
         set(ZEL_AUDIO_MIC_BOOST,
-            [&] { return system.SetMicBoost(params.mic_boost == 1, params.mic_boost == 2); });
+            [&] { return control.SetMicBoost(params.mic_boost == 1, params.mic_boost == 2); });
         params.mask = done;
         return done == asked ? ZEL_OK : ZEL_INCOMPLETE;
     });
@@ -284,10 +288,10 @@ uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
 // While no call runs the wish is kept for the next start, whoever else has the devices.
 bool tEngineAudio::SetMicClosed(bool closed) {
     if (IsStarted()) {
-        tSpeechEnh& system = *hub_;
+        tDeviceControl& control = hub_->GetDeviceControl();
         if (closed)
-            system.MicClose();
-        else if (!system.MicOpen())
+            control.MicClose();
+        else if (!control.MicOpen())
             return false;
     }
     micClosed_ = closed;
@@ -312,58 +316,51 @@ uint32_t tEngineAudio::GetSpeakerLevel(uint16_t& level) {
 
 uint32_t tEngineAudio::EnumInputDevices(uint32_t index, std::span<char> name, uint32_t* length) {
     return WithHub([&](tSpeechEnh& system) -> uint32_t {
-        const auto names = system.EnumInputDeviceNames();
+        const auto names = system.GetDeviceControl().EnumNames(Dir::Capture);
         return index < names.size() ? CopyName(names[index], name, length) : uint32_t{ZEL_FAILED};
     });
 }
 
 uint32_t tEngineAudio::EnumOutputDevices(uint32_t index, std::span<char> name, uint32_t* length) {
     return WithHub([&](tSpeechEnh& system) -> uint32_t {
-        const auto names = system.EnumOutputDeviceNames();
+        const auto names = system.GetDeviceControl().EnumNames(Dir::Render);
         return index < names.size() ? CopyName(names[index], name, length) : uint32_t{ZEL_FAILED};
     });
 }
 
 uint32_t tEngineAudio::GetInputDevice(std::span<char> name, uint32_t* length) {
-    return WithHub(
-        [&](tSpeechEnh& system) { return CopyName(system.GetInputDeviceName(), name, length); });
+    return WithHub([&](tSpeechEnh& system) {
+        return CopyName(system.GetDevices().GetInputDeviceName(), name, length);
+    });
 }
 
 uint32_t tEngineAudio::GetOutputDevice(std::span<char> name, uint32_t* length) {
-    return WithHub(
-        [&](tSpeechEnh& system) { return CopyName(system.GetOutputDeviceName(), name, length); });
+    return WithHub([&](tSpeechEnh& system) {
+        return CopyName(system.GetDevices().GetOutputDeviceName(), name, length);
+    });
 }
 
 uint32_t tEngineAudio::SetInputDevice(const char* name) {
-    return WithHub([&](tSpeechEnh& s) { return Answer(s.SetInputDeviceName(name)); });
+    return WithHub([&](tSpeechEnh& s) { return Answer(s.SelectDevice(Dir::Capture, name)); });
 }
 
 uint32_t tEngineAudio::SetOutputDevice(const char* name) {
-    return WithHub([&](tSpeechEnh& s) { return Answer(s.SetOutputDeviceName(name)); });
+    return WithHub([&](tSpeechEnh& s) { return Answer(s.SelectDevice(Dir::Render, name)); });
 }
 
+// There is one.
 uint32_t tEngineAudio::EnumAudioInterfaces(uint32_t& count, uint32_t* list, uint32_t start) {
-    return WithHub([&](tSpeechEnh& system) -> uint32_t {
-        const auto types = system.EnumAudioInterfaceTypes();
-        if (!list || count == 0) {
-            count = static_cast<uint32_t>(types.size());
-            return ZEL_OK;
-        }
-        uint32_t copied = 0;
-        for (size_t i = start; i < types.size() && copied < count; ++i) {
-            if (!IsInterfaceType(types[i])) return ZEL_BAD_VALUE;
-            list[copied++] = types[i];
-        }
-        count = copied;
+    return WithHub([&](tSpeechEnh& system) {
+        const bool asked = list && count > 0;
+        count = !asked || start == 0;
+        if (asked && count > 0) *list = system.GetDevices().GetInterfaceType();
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineAudio::GetAudioInterfaceType(uint32_t& type) {
-    return WithHub([&](tSpeechEnh& system) -> uint32_t {
-        const uint32_t current = system.GetAudioInterfaceType();
-        if (!IsInterfaceType(current)) return ZEL_BAD_VALUE;
-        type = current;
+    return WithHub([&](tSpeechEnh& system) {
+        type = system.GetDevices().GetInterfaceType();
         return ZEL_OK;
     });
 }
@@ -383,7 +380,7 @@ uint32_t tEngineAudio::GetDeviceCaps(uint32_t& caps) {
 uint32_t tEngineAudio::GetAdvControlCount(uint32_t side, uint32_t& count) {
     return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
-        count = system.GetAdvControlCount(side);
+        count = system.GetDevices().GetAdvControlCount(side);
         return ZEL_OK;
     });
 }
@@ -391,8 +388,10 @@ uint32_t tEngineAudio::GetAdvControlCount(uint32_t side, uint32_t& count) {
 uint32_t tEngineAudio::GetAdvControlInfo(uint32_t side, uint32_t index, std::span<char> name) {
     return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
-        std::string text;
-        if (!system.GetAdvControlName(side, index, text)) return ZEL_FAILED;
+        char text[256];
+        if (!system.GetDevices().GetAdvControlName(side, index, text, sizeof text)) {
+            return ZEL_FAILED;
+        }
         return CopyName(text, name, nullptr);
     });
 }
@@ -400,14 +399,14 @@ uint32_t tEngineAudio::GetAdvControlInfo(uint32_t side, uint32_t index, std::spa
 uint32_t tEngineAudio::GetAdvControlValue(uint32_t side, uint32_t index, uint32_t& value) {
     return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
-        return Answer(system.GetAdvControlValue(side, index, value));
+        return Answer(system.GetDevices().GetAdvControlValue(side, index, &value));
     });
 }
 
 uint32_t tEngineAudio::SetAdvControlValue(uint32_t side, uint32_t index, uint32_t value) {
     return WithHub([&](tSpeechEnh& system) -> uint32_t {
         if (side != 1 && side != 2) return ZEL_BAD_VALUE;
-        return Answer(system.SetAdvControlValue(side, index, value));
+        return Answer(system.GetDevices().SetAdvControlValue(side, index, value));
     });
 }
 

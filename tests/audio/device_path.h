@@ -53,6 +53,6 @@ private:
         return path.ReadProcessed(out, speech);
     }
     bool HasInputData() const override { return path.HasInputData(); }
-    void OnSpecialOutputs(int) override {}
+    void OnPlayers() override {}
     void OnLastEndpointGone() override {}
 };

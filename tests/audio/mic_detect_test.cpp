@@ -49,12 +49,12 @@ TEST(MicDetect, SelectsWhatItFoundWhenAsked) {
     tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
     tMicAutoDetect& detection = audio.GetMicAutoDetect();
     EXPECT_FALSE(detection.ApplyResult());
-    ASSERT_TRUE(audio.SetInputDeviceName("Two"));
+    ASSERT_TRUE(audio.SelectDevice(Dir::Capture, "Two"));
     ASSERT_TRUE(detection.Start({}));
     ASSERT_TRUE(Eventually([&] { return !detection.IsRunning(); }, 20'000));
-    EXPECT_EQ(audio.GetInputDeviceName(), "Two");
+    EXPECT_EQ(audio.GetDevices().GetInputDeviceName(), "Two");
     EXPECT_TRUE(detection.ApplyResult());
-    EXPECT_EQ(audio.GetInputDeviceName(), "Windows Default Device");
+    EXPECT_EQ(audio.GetDevices().GetInputDeviceName(), "Windows Default Device");
 }
 
 TEST(MicDetect, HearsWhoeverPausesBetweenWords) {
@@ -80,15 +80,15 @@ TEST(MicDetect, GivesTheClientsDeviceBackEvenWhenItDoesNotOpen) {
     backend->SetDevices(Dir::Capture,
                         {{"one", "One", ""}, {"two", "Two", ""}, {"three", "Three", ""}});
     tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
-    ASSERT_TRUE(audio.SetInputDeviceName("Two"));
+    ASSERT_TRUE(audio.SelectDevice(Dir::Capture, "Two"));
     ASSERT_TRUE(audio.GetMicAutoDetect().Start({}));
     ToneReader player(500, 8000);
     tiExtendedOutput* const output = audio.GetExtendedIO().RegisterOutputChannel(
         kPlayerOutput, {.mask = tExtendedIOChannelParams::kRate, .rateCode = ZEL_RATE_16000},
         player);
-    ASSERT_TRUE(Eventually([&] { return audio.IsRunning(); }));
+    ASSERT_TRUE(Eventually([&] { return audio.GetDeviceControl().IsRunning(); }));
     backend->FailOpening(Dir::Render, true);
     ASSERT_TRUE(Eventually([&] { return !audio.GetMicAutoDetect().IsRunning(); }, 20'000));
-    EXPECT_EQ(audio.GetInputDeviceName(), "Two");
+    EXPECT_EQ(audio.GetDevices().GetInputDeviceName(), "Two");
     output->DeleteOutput();
 }

@@ -86,7 +86,7 @@ private:
         return count;
     }
     bool HasInputData() const override { return !captured_.empty(); }
-    void OnSpecialOutputs(int change) override { playing += change; }
+    void OnPlayers() override { playing = mixer.HasPlayers(); }
     void OnLastEndpointGone() override { ++emptied; }
 
     ToneReader* voice_ = nullptr;

@@ -54,7 +54,8 @@ TEST_F(Playback, SoundsEndByThemselvesOrAreBrokenOff) {
     EXPECT_TRUE(playback_.IsPlaying(1)) << "it is repeated";
     playback_.BreakSnd(1);
     EXPECT_FALSE(playback_.IsPlaying(0));
-    EXPECT_TRUE(Eventually([&] { return !audio_.IsRunning(); })) << "the devices close";
+    EXPECT_TRUE(Eventually([&] { return !audio_.GetDeviceControl().IsRunning(); }))
+        << "the devices close";
     playback_.PlaySnd(tone, true, true, {.rate = ZEL_RATE_16000});  // and the engine ends
 }
 
@@ -64,7 +65,7 @@ TEST_F(Playback, RingsOnADeviceOfItsOwn) {
     const tPlaybackMap::tHow how{.ringing = true, .rate = ZEL_RATE_16000};
     const uint32_t ring = playback_.PlaySnd(WriteTone("tone", 8000), true, true, how);
     EXPECT_TRUE(IsHeard());
-    EXPECT_FALSE(playback_.IsPlaying(ring) || audio_.IsRunning());
+    EXPECT_FALSE(playback_.IsPlaying(ring) || audio_.GetDeviceControl().IsRunning());
     backend_->SetDevices(Dir::Render, {{"one", "One", ""}});  // it ends with its device
     EXPECT_TRUE(Eventually([&] { return !IsHeard(); }));
     EXPECT_NE(playback_.PlaySnd(WriteTone("tone", 8000), true, true, how), 0u);

@@ -31,6 +31,7 @@ protected:
     ToneReader player{500, 8000};
     std::shared_ptr<VirtualAudio> backend = std::make_shared<VirtualAudio>();
     tSpeechEnh audio{backend, nullptr, nullptr, nullptr};
+    tDeviceControl& control = audio.GetDeviceControl();
 };
 
 }  // namespace
@@ -47,7 +48,7 @@ TEST_F(SpeechEnhTest, BeginsWithEverythingOn) {
     EXPECT_EQ(params.NoiseSupp, 1);
     EXPECT_EQ(params.CNG, 1);
     EXPECT_EQ(params.GainControl, 1);
-    EXPECT_FALSE(audio.IsRunning());
+    EXPECT_FALSE(control.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, EverySettingIsKept) {
@@ -84,11 +85,11 @@ TEST_F(SpeechEnhTest, EchoCancellationOffIsAHeadset) {
 
 TEST_F(SpeechEnhTest, ACallOpensTheDevicesAndItsEndClosesThem) {
     EXPECT_TRUE(audio.Start());
-    EXPECT_TRUE(audio.IsRunning());
-    EXPECT_TRUE(audio.IsMicrophoneOpen());
-    EXPECT_TRUE(audio.Stop());
-    EXPECT_FALSE(audio.IsRunning());
-    EXPECT_FALSE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(control.IsRunning());
+    EXPECT_TRUE(control.IsMicrophoneOpen());
+    EXPECT_TRUE(control.Stop());
+    EXPECT_FALSE(control.IsRunning());
+    EXPECT_FALSE(control.IsMicrophoneOpen());
 }
 
 // A channel keeps its reader as long as it exists, but only recorders go on after a call.
@@ -97,14 +98,14 @@ TEST_F(SpeechEnhTest, TheMicrophoneClosesWithTheLastReader) {
     mixer.RegisterInputChannel(kChannelInput, {});
     EXPECT_TRUE(audio.Start());
     tExtendedInput* const recorder = mixer.RegisterInputChannel(kRecorderInput, {});
-    EXPECT_TRUE(audio.Stop());
-    EXPECT_TRUE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(control.Stop());
+    EXPECT_TRUE(control.IsMicrophoneOpen());
     recorder->Release();
-    EXPECT_TRUE(Eventually([&] { return !audio.IsRunning(); }));
-    EXPECT_FALSE(audio.IsMicrophoneOpen());
+    EXPECT_TRUE(Eventually([&] { return !control.IsRunning(); }));
+    EXPECT_FALSE(control.IsMicrophoneOpen());
     EXPECT_TRUE(audio.Start());
-    EXPECT_TRUE(audio.Stop());
-    EXPECT_FALSE(audio.IsRunning());
+    EXPECT_TRUE(control.Stop());
+    EXPECT_FALSE(control.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, NoPlayerOpensTheMicrophoneOrKeepsIt) {
@@ -116,9 +117,9 @@ TEST_F(SpeechEnhTest, NoPlayerOpensTheMicrophoneOrKeepsIt) {
     };
     tiExtendedIO& mixer = audio.GetExtendedIO();
     EXPECT_TRUE(audio.Start(CaptureMode::None));
-    EXPECT_TRUE(audio.MicOpen());
+    EXPECT_TRUE(control.MicOpen());
     EXPECT_TRUE(hears());
-    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(control.Stop());
 
     tiExtendedOutput* const output = mixer.RegisterOutputChannel(kPlayerOutput, {}, player);
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
@@ -126,14 +127,14 @@ TEST_F(SpeechEnhTest, NoPlayerOpensTheMicrophoneOrKeepsIt) {
     EXPECT_TRUE(audio.Start());
     tExtendedInput* const recorder = mixer.RegisterInputChannel(kRecorderInput, {});
     EXPECT_TRUE(hears());
-    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(control.Stop());
     EXPECT_TRUE(hears()) << "while it is recorded";
     recorder->Release();
-    EXPECT_TRUE(Eventually([&] { return !audio.IsMicrophoneOpen(); }));
+    EXPECT_TRUE(Eventually([&] { return !control.IsMicrophoneOpen(); }));
     EXPECT_FALSE(hears(100));
     EXPECT_TRUE(audio.Start());
     EXPECT_TRUE(hears());
-    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(control.Stop());
     EXPECT_FALSE(hears(100)) << "the call ends, the tone goes on";
     loudest = 0;
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
@@ -147,9 +148,9 @@ TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
     EXPECT_TRUE(audio.Start());  // a call joins
     output->DeleteOutput();
-    EXPECT_FALSE(Eventually([&] { return !audio.IsRunning(); }, 300));
-    EXPECT_TRUE(audio.Stop());
-    EXPECT_FALSE(audio.IsRunning());
+    EXPECT_FALSE(Eventually([&] { return !control.IsRunning(); }, 300));
+    EXPECT_TRUE(control.Stop());
+    EXPECT_FALSE(control.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, APlayerNeedsNoMicrophoneButACallDoes) {
@@ -163,59 +164,59 @@ TEST_F(SpeechEnhTest, APlayerNeedsNoMicrophoneButACallDoes) {
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; })) << "the player goes on";
     backend->SetDevices(Dir::Capture, microphones);
     EXPECT_TRUE(audio.Start());
-    EXPECT_TRUE(audio.IsMicrophoneOpen());
-    EXPECT_TRUE(audio.Stop());
+    EXPECT_TRUE(control.IsMicrophoneOpen());
+    EXPECT_TRUE(control.Stop());
     EXPECT_TRUE(audio.Start(CaptureMode::None));
-    EXPECT_FALSE(audio.IsMicrophoneOpen()) << "muted from the first sample on";
+    EXPECT_FALSE(control.IsMicrophoneOpen()) << "muted from the first sample on";
 }
 
 TEST_F(SpeechEnhTest, WithoutAMicrophoneOnlyTheRightStartWorks) {
     backend->FailOpening(Dir::Capture, true);
     EXPECT_FALSE(audio.Start());
     EXPECT_EQ(audio.GetLastError(), -3);
-    EXPECT_FALSE(audio.IsRunning());
+    EXPECT_FALSE(control.IsRunning());
     EXPECT_TRUE(audio.Start(CaptureMode::None));
-    EXPECT_FALSE(audio.IsMicrophoneOpen());
-    EXPECT_FALSE(audio.MicOpen());
+    EXPECT_FALSE(control.IsMicrophoneOpen());
+    EXPECT_FALSE(control.MicOpen());
     backend->FailOpening(Dir::Capture, false);
-    EXPECT_TRUE(audio.MicOpen());
-    EXPECT_TRUE(audio.IsMicrophoneOpen());
-    audio.MicClose();
-    EXPECT_FALSE(audio.IsMicrophoneOpen());
-    EXPECT_TRUE(audio.IsRunning());
+    EXPECT_TRUE(control.MicOpen());
+    EXPECT_TRUE(control.IsMicrophoneOpen());
+    control.MicClose();
+    EXPECT_FALSE(control.IsMicrophoneOpen());
+    EXPECT_TRUE(control.IsRunning());
 }
 
 TEST_F(SpeechEnhTest, ADeviceThatCantBeOpenedIsRefusedAndTheOldOneComesBack) {
     backend->SetDevices(Dir::Render, {{"one", "One", ""}, {"two", "Two", ""}});
-    EXPECT_TRUE(audio.SetOutputDeviceName("One"));
+    EXPECT_TRUE(audio.SelectDevice(Dir::Render, "One"));
     EXPECT_TRUE(audio.Start());
-    EXPECT_TRUE(audio.SetOutputDeviceName("Two"));
-    EXPECT_EQ(audio.GetOutputDeviceName(), "Two");
-    EXPECT_TRUE(audio.IsRunning());
+    EXPECT_TRUE(audio.SelectDevice(Dir::Render, "Two"));
+    EXPECT_EQ(audio.GetDevices().GetOutputDeviceName(), "Two");
+    EXPECT_TRUE(control.IsRunning());
 
     backend->FailOpening(Dir::Render, true);
-    EXPECT_FALSE(audio.SetOutputDeviceName("One"));
-    EXPECT_EQ(audio.GetOutputDeviceName(), "Two");
-    EXPECT_NE(audio.GetAudioStatus(), 0);
+    EXPECT_FALSE(audio.SelectDevice(Dir::Render, "One"));
+    EXPECT_EQ(audio.GetDevices().GetOutputDeviceName(), "Two");
+    EXPECT_NE(control.GetStatus(), 0);
     // The call goes on as soon as there is a device again.
     backend->FailOpening(Dir::Render, false);
-    EXPECT_TRUE(audio.SetOutputDeviceName("One"));
-    EXPECT_EQ(audio.GetAudioStatus(), 0);
+    EXPECT_TRUE(audio.SelectDevice(Dir::Render, "One"));
+    EXPECT_EQ(control.GetStatus(), 0);
 
-    audio.MicClose();
-    EXPECT_TRUE(audio.MicOpen());
+    control.MicClose();
+    EXPECT_TRUE(control.MicOpen());
     backend->FailOpening(Dir::Capture, true);
-    EXPECT_FALSE(audio.SetInputDeviceName("Virtual Microphone"));
-    EXPECT_EQ(audio.GetAudioStatus(), 0) << "the speaker goes on";
+    EXPECT_FALSE(audio.SelectDevice(Dir::Capture, "Virtual Microphone"));
+    EXPECT_EQ(control.GetStatus(), 0) << "the speaker goes on";
 }
 
 TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
     const AudioDevice usb{"usb", "Usb", "\\\\?\\usb#vid_046d&pid_0a44#usb"};
     backend->SetDevices(Dir::Capture, {{"mic", "Mic", ""}, usb});
-    EXPECT_TRUE(audio.SetInputDeviceName("Usb"));
+    EXPECT_TRUE(audio.SelectDevice(Dir::Capture, "Usb"));
     EXPECT_EQ(GetParams().Mode, kSpeakerMute);
     EXPECT_EQ(GetParams().AutoMode, 0);
-    EXPECT_TRUE(audio.SetInputDeviceName("Mic"));
+    EXPECT_TRUE(audio.SelectDevice(Dir::Capture, "Mic"));
     EXPECT_EQ(GetParams().Mode, kFullDuplex);
     EXPECT_EQ(GetParams().AutoMode, 1);
 }
@@ -226,23 +227,24 @@ TEST(SpeechEnhDevices, ACallBeginsWithTheUsersVolumes) {
         const std::string microphone = backend->DefaultId(Dir::Capture);
         ASSERT_TRUE(backend->SetVolume({microphone}, volume));
         tSpeechEnh audio(backend, nullptr, nullptr, nullptr);
+        tDeviceControl& control = audio.GetDeviceControl();
         audio.GetDuplexSettings().Set({.mask = tSolvaneParams::kGainControl, .GainControl = 1});
         uint16_t level = 0;
         bool mute = false;
         EXPECT_TRUE(backend->GetVolume({microphone}, level, mute));
         EXPECT_EQ(level, volume);
         EXPECT_TRUE(audio.Start());
-        EXPECT_EQ(audio.GetMicGain(), volume);
+        EXPECT_EQ(control.GetMicGain(), volume);
     }
 }
 
 TEST_F(SpeechEnhTest, GainControlHoldsTheMicrophoneUp) {
     EXPECT_TRUE(audio.Start());
-    audio.SetMicGain(1000);
-    EXPECT_EQ(audio.GetMicGain(), 6553);
+    control.SetMicGain(1000);
+    EXPECT_EQ(control.GetMicGain(), 6553);
     audio.GetDuplexSettings().RunGainControl(false);
-    audio.SetMicGain(1000);
-    EXPECT_EQ(audio.GetMicGain(), 1000);
+    control.SetMicGain(1000);
+    EXPECT_EQ(control.GetMicGain(), 1000);
 }
 
 // For the thread sanitizer, and for owners that delete what is ending by itself.
@@ -285,18 +287,19 @@ TEST(SpeechEnhDevices, ACallGoesOnWhenADeviceComesBack) {
         const auto backend = std::make_shared<VirtualAudio>();
         const std::vector<AudioDevice> speakers = backend->Devices(Dir::Render);
         tSpeechEnh audio(backend, &notifications, &notifications, &messages);
+        tDeviceControl& control = audio.GetDeviceControl();
         ASSERT_TRUE(audio.Start());
         backend->SetDevices(Dir::Render, {});
-        EXPECT_TRUE(Eventually([&] { return audio.GetAudioStatus() != 0; }));
-        EXPECT_TRUE(audio.IsMicrophoneOpen());
-        audio.MicClose();  // the user mutes it meanwhile
+        EXPECT_TRUE(Eventually([&] { return control.GetStatus() != 0; }));
+        EXPECT_TRUE(control.IsMicrophoneOpen());
+        control.MicClose();  // the user mutes it meanwhile
         backend->SetDevices(Dir::Render, speakers);
-        EXPECT_TRUE(Eventually([&] { return audio.GetAudioStatus() == 0; }));
-        EXPECT_FALSE(audio.IsMicrophoneOpen());
-        EXPECT_TRUE(audio.MicOpen());
-        EXPECT_TRUE(audio.IsMicrophoneOpen());
-        EXPECT_TRUE(audio.Stop());
-        EXPECT_FALSE(audio.IsRunning());
+        EXPECT_TRUE(Eventually([&] { return control.GetStatus() == 0; }));
+        EXPECT_FALSE(control.IsMicrophoneOpen());
+        EXPECT_TRUE(control.MicOpen());
+        EXPECT_TRUE(control.IsMicrophoneOpen());
+        EXPECT_TRUE(control.Stop());
+        EXPECT_FALSE(control.IsRunning());
         messages.Stop();
         notifications.Stop();
     }
@@ -329,6 +332,7 @@ TEST(SpeechEnhDevices, ACallThatLosesItsMicrophoneStillHearsTheOthers) {
     const auto backend = std::make_shared<VirtualAudio>();
     const std::vector<AudioDevice> microphones = backend->Devices(Dir::Capture);
     tSpeechEnh audio(backend, nullptr, &timers, &messages);
+    tDeviceControl& control = audio.GetDeviceControl();
     std::atomic<bool> plays, records;
     backend->SetSpeaker([&](std::span<const int16_t>) { plays = true; });
     backend->SetMicrophone([&](std::span<int16_t>) { records = true; });
@@ -339,7 +343,7 @@ TEST(SpeechEnhDevices, ACallThatLosesItsMicrophoneStillHearsTheOthers) {
         timers.Fire();
         plays = records = false;
         EXPECT_TRUE(Eventually([&] { return plays && records == !devices.empty(); }));
-        EXPECT_TRUE(audio.IsMicrophoneOpen()) << "nobody has muted it";
+        EXPECT_TRUE(control.IsMicrophoneOpen()) << "nobody has muted it";
     }
     backend->SetSpeaker(nullptr);
     backend->SetMicrophone(nullptr);
@@ -352,6 +356,7 @@ TEST(SpeechEnhDevices, OnlyAChangeOfItsOwnDevicesDisturbsACall) {
     const auto backend = std::make_shared<VirtualAudio>();
     const AudioDevice speaker = backend->Devices(Dir::Render).front();
     tSpeechEnh audio(backend, nullptr, &timers, &messages);
+    tDeviceControl& control = audio.GetDeviceControl();
     const auto change = [&](const auto& what) {
         what();
         EXPECT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
@@ -363,21 +368,21 @@ TEST(SpeechEnhDevices, OnlyAChangeOfItsOwnDevicesDisturbsACall) {
     ASSERT_TRUE(audio.Start());
     backend->FailOpening(Dir::Render, true);  // whoever opens a device anew is found out
     change(plugInMonitor);
-    EXPECT_EQ(audio.GetAudioStatus(), 0);
-    audio.MicClose();
+    EXPECT_EQ(control.GetStatus(), 0);
+    control.MicClose();
     change([&] { backend->SetDevices(Dir::Render, {speaker}); });
-    EXPECT_EQ(audio.GetAudioStatus(), 0) << "muted";
+    EXPECT_EQ(control.GetStatus(), 0) << "muted";
     change([&] {
         backend->SetDevices(Dir::Render, {});
         plugInMonitor();
     });
-    EXPECT_NE(audio.GetAudioStatus(), 0) << "away for a moment";
+    EXPECT_NE(control.GetStatus(), 0) << "away for a moment";
     backend->FailOpening(Dir::Render, false);
     change([&] { backend->SetDefault(Dir::Render, "monitor"); });
-    EXPECT_EQ(audio.GetAudioStatus(), 0);
+    EXPECT_EQ(control.GetStatus(), 0);
     backend->FailOpening(Dir::Render, true);
     change([&] { backend->SetDefault(Dir::Render, speaker.id); });
-    EXPECT_NE(audio.GetAudioStatus(), 0) << "it follows the system's default device";
+    EXPECT_NE(control.GetStatus(), 0) << "it follows the system's default device";
 }
 
 // What two devices have in common says nothing about either, and each has a volume of its own.
@@ -387,7 +392,8 @@ TEST(SpeechEnhDevices, AnotherDeviceEndsTheAssistants) {
         {"pulled",
          [](VirtualAudio& b, tSpeechEnh&) { b.SetDevices(Dir::Capture, {{"d", "Desk", ""}}); }},
         {"default", [](VirtualAudio& b, tSpeechEnh&) { b.SetDefault(Dir::Capture, "d"); }},
-        {"chosen", [](VirtualAudio&, tSpeechEnh& audio) { audio.SetInputDeviceName("Desk"); }}};
+        {"chosen",
+         [](VirtualAudio&, tSpeechEnh& audio) { audio.SelectDevice(Dir::Capture, "Desk"); }}};
     for (const auto& [name, change] : changes) {
         for (const bool wizard : {true, false}) {
             if (!wizard && std::string(name) == "default") continue;  // it hears them one by one
@@ -453,13 +459,13 @@ TEST_F(SpeechEnhTest, WhoMutesAClosedMicrophoneSendsNothingWhenItOpens) {
     EXPECT_TRUE(audio.Start());
     audio.GetAudioDataHook(ZEL_HOOK_CAPTURED)->AddSink(hear, &heard, 0);
     EXPECT_TRUE(Eventually([&] { return heard.loudest > 0; }));
-    audio.MicClose();
+    control.MicClose();
     audio.GetExtendedIO().SetParams({.mask = tExtendedIOParams::kMicMute, .micMute = 1});
     heard.blocks = heard.loudest = 0;
-    EXPECT_TRUE(audio.MicOpen());
+    EXPECT_TRUE(control.MicOpen());
     EXPECT_TRUE(Eventually([&] { return heard.blocks > 1; }));
     EXPECT_EQ(heard.loudest, 0);
-    audio.Stop();
+    control.Stop();
 }
 
 TEST_F(SpeechEnhTest, HooksOneToFive) {

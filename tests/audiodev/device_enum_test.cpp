@@ -82,17 +82,9 @@ TEST_F(DeviceEnum, TellsLongNamesApartButTakesTheirFirst31Characters) {
 
 TEST_F(DeviceEnum, ListsTheDefaultEntryFirst) {
     audio.SetDevices(Dir::Render, {Device("A"), Device("B")});
-    std::array<std::array<char, 256>, 4> buffers{};
-    char* names[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
-    EXPECT_EQ(outputs.EnumNames(0, nullptr, 0), 3u);
-    EXPECT_EQ(outputs.EnumNames(4, names, 0), 3u);
-    EXPECT_STREQ(names[0], kDefaultDeviceName);
-    EXPECT_STREQ(names[2], "B");
-    EXPECT_EQ(outputs.EnumNames(1, names, 2), 1u);
-    EXPECT_STREQ(names[0], "B");
-    EXPECT_EQ(outputs.EnumNames(4, names, 9), 0u);
+    EXPECT_EQ(outputs.EnumNames(), (std::vector<std::string>{kDefaultDeviceName, "A", "B"}));
     audio.SetDevices(Dir::Render, {});
-    EXPECT_EQ(outputs.EnumNames(0, nullptr, 0), 0u);
+    EXPECT_TRUE(outputs.EnumNames().empty());
 }
 
 TEST_F(DeviceEnum, ReportsEachChangeOnce) {

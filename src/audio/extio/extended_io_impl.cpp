@@ -110,7 +110,7 @@ tiExtendedOutput* tExtendedIOImpl::RegisterOutputChannel(uint32_t type, const Ch
     }
     if (IsSpecial(output)) {
         if (!IsForSpeakerOnly(output)) RecountSpecialOutputs();
-        if (++specialOutputs_ == 1) host_.OnSpecialOutputs(1);
+        if (++specialOutputs_ == 1) host_.OnPlayers();
     }
     log_.SetError(0);
     scope.Printf(kLogWarnings, "Output registered: %p", static_cast<void*>(&output));
@@ -158,7 +158,7 @@ void tExtendedIOImpl::TakeOut(tExtendedOutput& output) {
     graph_.RemoveSource(output);
     for (auto& input : inputs_) UpdateMixActivity(*input);
     if (IsSpecial(output)) {
-        if (--specialOutputs_ == 0) host_.OnSpecialOutputs(-1);
+        if (--specialOutputs_ == 0) host_.OnPlayers();
         if (!IsForSpeakerOnly(output)) RecountSpecialOutputs();
     }
     if (IsEmpty()) host_.OnLastEndpointGone();

@@ -41,7 +41,8 @@ public:
     bool SetParams(const tExtendedIOParams& params) override;
     bool HasEndpoints();  // that need the devices: not the inputs of channels that don't run
     bool HasReaders();    // the same, of inputs alone
-    void Cleanup();       // ends what its owners have left
+    bool HasPlayers() const { return specialOutputs_ > 0; }
+    void Cleanup();  // ends what its owners have left
 
     // For the devices' side.
     void SetDeviceRate(uint32_t rateCode);
@@ -111,7 +112,7 @@ private:
     std::vector<std::unique_ptr<tExtendedInputImpl>> inputs_;
     // Those that ended stay here, out of the graph, until their owners delete them.
     std::vector<std::unique_ptr<tExtendedOutput>> outputs_;
-    uint32_t specialOutputs_ = 0;
+    std::atomic<uint32_t> specialOutputs_{0};
     bool cleaning_ = false;  // owners hear of their outputs' end
     tMixGraph graph_;
     uint64_t position_ = 0;

@@ -13,8 +13,8 @@ public:
     virtual bool HasInputData() const = 0;
 
     // These two take no lock and return at once.
-    virtual void OnSpecialOutputs(int change) = 0;  // players came (1) or went (-1)
-    virtual void OnLastEndpointGone() = 0;          // or the last reader
+    virtual void OnPlayers() = 0;           // the first came, or the last went
+    virtual void OnLastEndpointGone() = 0;  // or the last reader
 
 protected:
     ~tiMixerHost() = default;

@@ -1,7 +1,6 @@
 #include "audio/playback/playback_map.h"
 
 #include "audio/playback/tone_sequence.h"
-#include "audio/speech_enh.h"
 #include "base/rate_codes.h"
 
 namespace {
@@ -14,10 +13,12 @@ constexpr uint32_t kStopDelayMs = 150;
 
 }  // namespace
 
-tPlaybackMap::tPlaybackMap(tLog& log, tSpeechEnh& audio, AudioBackend& backend)
+tPlaybackMap::tPlaybackMap(tLog& log, tDeviceControl& control, tExtendedIOImpl& mixer,
+                           AudioBackend& backend)
     : tThread("zel playback", LockRank::AudioControl),
       log_(log),
-      audio_(audio),
+      control_(control),
+      mixer_(mixer),
       backend_(backend),
       ringingDevice_(backend, Dir::Render),
       toneDevice_(backend, Dir::Render) {}
@@ -68,7 +69,7 @@ uint32_t tPlaybackMap::PlaySnd(std::unique_ptr<tAudioStreamSource> source, const
     }
     auto record = std::make_unique<tPlaybackRecord>(std::move(reader), how.rate, wake_);
     const tLockGuard guard(lock_);  // a very short sound may be over at once
-    if (!record->Register(audio_.GetExtendedIO())) return 0;
+    if (!record->Register(mixer_)) return 0;
     mixed_[handle] = std::move(record);
     return handle;
 }
@@ -102,11 +103,6 @@ void tPlaybackMap::RemoveEnded() {
     std::erase_if(mixed_, [](auto& entry) { return !entry.second->IsActive(); });
 }
 
-void tPlaybackMap::OnSpecialOutputs(int change) {
-    specialOutputs_ += change;
-    wake_.Set();
-}
-
 void tPlaybackMap::OnLastEndpointGone() {
     lastEndpointGone_ = true;
     wake_.Set();
@@ -120,9 +116,9 @@ void tPlaybackMap::ThreadProc() {
     bool stopWaits = false;
     for (;;) {
         RemoveEnded();
-        const bool wanted = specialOutputs_ > 0;
+        const bool wanted = mixer_.HasPlayers();
         const bool idle = lastEndpointGone_.exchange(false);
-        if (wanted && (!playing || idle)) audio_.RunForPlayback();
+        if (wanted && (!playing || idle)) control_.RunForPlayback();
         stopWaits = !wanted && (playing || idle || stopWaits);
         playing = wanted;
 
@@ -131,8 +127,8 @@ void tPlaybackMap::ThreadProc() {
         if (woken == kStop) break;
         if (woken == kTimeOut && stopWaits) {
             stopWaits = false;
-            audio_.StopAfterPlayback();
+            control_.StopAfterPlayback();
         }
     }
-    if (playing) audio_.StopAfterPlayback();
+    if (playing) control_.StopAfterPlayback();
 }

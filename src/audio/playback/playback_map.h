@@ -6,20 +6,19 @@
 #include <memory>
 #include <string>
 
+#include "audio/device_control.h"
 #include "audio/playback/playback_record.h"
 #include "audio/playback/playback_thread.h"
 #include "audiodev/wave_device_enum.h"
-#include "base/log.h"
 #include "platform/thread.h"
-
-class tSpeechEnh;
 
 // Plays sounds for the engine: into the speaker's mix, on a device of their own for ringing, or as
 // a sequence of tones. Keeps the devices running while anybody plays into the mixer, and a moment
-// longer. One thread at a time plays and breaks off.
+// longer. One thread at a time plays and breaks off. No exported function does so yet: clients play
+// their sounds as streams.
 class tPlaybackMap final : private tThread {
 public:
-    tPlaybackMap(tLog& log, tSpeechEnh& audio, AudioBackend& backend);
+    tPlaybackMap(tLog& log, tDeviceControl& control, tExtendedIOImpl& mixer, AudioBackend& backend);
     ~tPlaybackMap() override { tThread::Stop(); }
 
     using tThread::Start;
@@ -45,9 +44,8 @@ public:
     }
 
     // From the mixer. Any thread, under any lock.
-    void OnSpecialOutputs(int change);
+    void OnPlayers() { wake_.Set(); }
     void OnLastEndpointGone();
-    bool HasSpecialOutputs() const { return specialOutputs_ > 0; }
 
 private:
     void ThreadProc() override;
@@ -55,12 +53,12 @@ private:
     std::unique_ptr<PcmStream> OpenDevice(tWaveDeviceEnum& device, uint32_t hz);
 
     tLog& log_;
-    tSpeechEnh& audio_;
+    tDeviceControl& control_;
+    tExtendedIOImpl& mixer_;
     AudioBackend& backend_;
     tWaveDeviceEnum ringingDevice_;
     tWaveDeviceEnum toneDevice_;  // the system's default
 
-    std::atomic<int> specialOutputs_{0};
     std::atomic<bool> lastEndpointGone_{false};
     Event wake_{Event::Reset::Automatic};
 

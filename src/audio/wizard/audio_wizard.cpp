@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "audio/speech_enh.h"
 #include "base/big_endian.h"
 #include "zelaudiolib.h"
 
@@ -17,13 +16,19 @@ constexpr uint32_t kPatienceMs = 5000;  // with devices that give no sound
 
 }  // namespace
 
-tAudioWizard::tAudioWizard(tSpeechEnh& audio, tLog& log, tLock& stateLock)
-    : tThread("wizard", LockRank::AudioControl), audio_(audio), log_(log), stateLock_(stateLock) {}
+tAudioWizard::tAudioWizard(tDeviceControl& control, tiExtendedIO& mixer, tSamplePath& path,
+                           tLog& log, tLock& stateLock)
+    : tThread("wizard", LockRank::AudioControl),
+      control_(control),
+      mixer_(mixer),
+      path_(path),
+      log_(log),
+      stateLock_(stateLock) {}
 
 bool tAudioWizard::StartWizard(tAssistantListener listener) {
     const tLogScope scope(&log_, kLogWarnings, "tiAudioWizard::StartWizard(Callback=%p)",
                           static_cast<void*>(&listener));
-    if (audio_.IsInUse()) return false;
+    if (control_.IsInUse()) return false;
     tThread::Stop();  // one that has finished may not quite have ended
     log_.SetError(0);
     listener_ = std::move(listener);
@@ -31,9 +36,10 @@ bool tAudioWizard::StartWizard(tAssistantListener listener) {
         const tLockGuard state(stateLock_);
         result_.reset();
     }
-    running_ = true;
-    if (!tThread::Start()) running_ = false;
-    return running_;
+    control_.SetAssistant(this);
+    const bool started = tThread::Start();
+    if (!started) control_.SetAssistant(nullptr);
+    return started;
 }
 
 void tAudioWizard::StopWizard(bool saveParams) {
@@ -55,13 +61,13 @@ bool tAudioWizard::GetResData(std::span<uint8_t> out) {
 void tAudioWizard::ThreadProc() {
     const tLogScope scope(&log_, kLogWarnings, "tAudioWizard::ThreadProc()");
     tWizardAnalyzer analyzer;
-    const bool measured = audio_.StartMeasuring() && Measure(analyzer);
-    const bool done = audio_.StopMeasuring() && measured;
+    const bool measured = control_.StartMeasuring() && Measure(analyzer);
+    const bool done = control_.StopMeasuring() && measured;
     if (done) {
         const tLockGuard state(stateLock_);
         result_ = analyzer.GetResult();
     }
-    running_ = false;
+    control_.SetAssistant(nullptr);
     if (listener_.finished) listener_.finished(done);
 }
 
@@ -70,13 +76,12 @@ bool tAudioWizard::Measure(tWizardAnalyzer& analyzer) {
     const tExtendedIOChannelParams params{.mask = tExtendedIOChannelParams::kRate,
                                           .rateCode = ZEL_RATE_16000};
     heard_.Init(kStepsHeld * kStep);
-    audio_.GetAudioDataHook(ZEL_HOOK_REFERENCE)->AddSink(&OnReference, this, 0);
-    audio_.GetAudioDataHook(ZEL_HOOK_UNPROCESSED)->AddSink(&OnMicrophone, this, 0);
+    path_.GetHook(ZEL_HOOK_REFERENCE)->AddSink(&OnReference, this, 0);
+    path_.GetHook(ZEL_HOOK_UNPROCESSED)->AddSink(&OnMicrophone, this, 0);
     analyzer_ = &analyzer;
-    tiExtendedIO& mixer = audio_.GetExtendedIO();
-    tiExtendedOutput* const output = mixer.RegisterOutputChannel(kOutput, params, *this);
+    tiExtendedOutput* const output = mixer_.RegisterOutputChannel(kOutput, params, *this);
     // Nobody needs its sound, but without a reader none is processed.
-    tExtendedInput* const input = mixer.RegisterInputChannel(kInput, params);
+    tExtendedInput* const input = mixer_.RegisterInputChannel(kInput, params);
 
     bool goesOn = true;
     while (goesOn) {
@@ -94,8 +99,8 @@ bool tAudioWizard::Measure(tWizardAnalyzer& analyzer) {
     }
     output->DeleteOutput();
     input->Release();
-    audio_.GetAudioDataHook(ZEL_HOOK_REFERENCE)->RemoveSink(&OnReference, this);
-    audio_.GetAudioDataHook(ZEL_HOOK_UNPROCESSED)->RemoveSink(&OnMicrophone, this);
+    path_.GetHook(ZEL_HOOK_REFERENCE)->RemoveSink(&OnReference, this);
+    path_.GetHook(ZEL_HOOK_UNPROCESSED)->RemoveSink(&OnMicrophone, this);
     return analyzer.IsDone();
 }
 
@@ -107,8 +112,8 @@ bool tAudioWizard::Analyse(tWizardAnalyzer& analyzer) {
         heard_.Read(reference, microphone);
         analyzer.Listen(reference, microphone);
         // What two devices have in common says nothing about either.
-        if (!audio_.TryMicGain(analyzer.GetMicGain()) ||
-            !audio_.TrySpeakerGain(analyzer.GetSpeakerGain())) {
+        if (!control_.TryMicGain(analyzer.GetMicGain()) ||
+            !control_.TrySpeakerGain(analyzer.GetSpeakerGain())) {
             return false;
         }
         if (listener_.progress) listener_.progress(analyzer.GetProgress());
