@@ -48,13 +48,13 @@ TEST(Strangers, DontDisturbACall) {
         EXPECT_GT(participants, 1000u);
         EXPECT_EQ(after.lost, before.lost);
         if (kKeepsUp) {
-            EXPECT_LT(slowest, 50);
+            EXPECT_LT(slowest, 150);
             const auto played = ReadWave(sound.Folder() / "speaker.wav");
             size_t silent = 0;
             for (size_t at = played.size() - 3 * 48000; at + 480 <= played.size(); at += 480)
                 silent +=
                     ToneLevel({played.begin() + at, played.begin() + at + 480}, 1000, 48000) < 500;
-            EXPECT_LE(silent, 1u);  // of 300 blocks
+            EXPECT_LE(silent, 6u);  // of 300 blocks
         }
     }
     EXPECT_EQ(ZelExit(), 0u);

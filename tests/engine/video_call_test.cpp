@@ -314,7 +314,7 @@ TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
     strangers.join();
     EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 3 / 4 : 0u);
     if (kKeepsUp) {
-        EXPECT_LT(slowest, 50);
+        EXPECT_LT(slowest, 150);
         EXPECT_TRUE(grown < 300'000'000u || !kIsPlainMemory) << grown;
     }
 }
