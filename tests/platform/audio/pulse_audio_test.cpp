@@ -78,7 +78,7 @@ TEST_P(Pulse, ListsDevicesAndFollowsThem) {
 
     EXPECT_EQ(events.defaults, 0);
     server->Control("set-default-sink ci_spk2");
-    EXPECT_TRUE(Soon([&] { return events.defaults == 1; }));
+    EXPECT_TRUE(Soon([&] { return events.defaults == 1; })) << server->Control("get-default-sink");
     EXPECT_EQ(audio.DefaultId(Dir::Render), "ci_spk2");
     server->Control("unload-module " + module);
     EXPECT_TRUE(Soon([&] { return events.lists == 2; }));
