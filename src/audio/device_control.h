@@ -29,7 +29,8 @@ public:
     bool Stop();
     void Close();                               // also for them
     bool IsRunning() const { return wanted_; }  // also while it waits for a lost device
-    int32_t GetStatus();                        // not 0: a device is lost
+    // Not 0: a device is lost. Clients hear of that by events, so only tests ask.
+    int32_t GetStatus();
 
     std::vector<std::string> EnumNames(Dir side);
     // An empty name is the system's default. When that device doesn't open, the old one comes back.
@@ -38,7 +39,8 @@ public:
     void PutBackInputDevice(const std::string& name);
     void OnDeviceListChange();
 
-    // While a device is lost, these three speak of what holds when it comes back.
+    // While a device is lost, these three speak of what holds when it comes back. The engine keeps
+    // the client's wish itself, so only tests ask whether the microphone is open.
     bool IsMicrophoneOpen();
     bool MicOpen();
     void MicClose();

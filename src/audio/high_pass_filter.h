@@ -9,7 +9,7 @@
 class tHighPassFilter {
 public:
     void Process(std::span<int16_t> samples);
-    void ProcessFloat(std::span<float> samples);
+    void ProcessFloat(std::span<float> samples);  // for devices that deliver such; none does yet
 
 private:
     struct tSection {

@@ -31,7 +31,7 @@ public:
     // How the switches stood when it was loudest, from switch `start` on. Returns how many were
     // written, or how many there are when `out` is empty.
     uint32_t GetResults(std::span<tZelInputState> out, uint32_t start) const;
-    // Selects what was found.
+    // Selects what was found. Today's clients are told and select it themselves.
     bool ApplyResult();
 
 private:

@@ -21,7 +21,8 @@ public:
     bool SetFecType(const tFecScheme& scheme);
 
     // Forgets the group begun and counts parity packets from 0 again. Interleaved parity packets
-    // that wait still go out with the next packets.
+    // that wait still go out with the next packets. For a stream that begins again; today's
+    // owners make a new encoder.
     void Reset();
 
     // Parity packets that are due go to `sender`, with no codec type. Without a sender none are

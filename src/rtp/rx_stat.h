@@ -62,7 +62,9 @@ struct tRxTiming {
     uint32_t referenceB;
 };
 
-// Any thread may call.
+// The playout and the client's statistics ask for the counters. UpdateTiming, GetReport, GetOrder
+// and Reset are for a receiver that reports to the source, which no channel does yet. Any thread
+// may call.
 class tRxStat {
 public:
     tRxStat(uint32_t source, const Clock& clock);

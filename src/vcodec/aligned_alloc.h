@@ -9,7 +9,8 @@
 
 void* vc_malloc(size_t size);  // null for size 0
 void* vc_mallocz(size_t size);
-// Keeps the contents. On failure the block stays as it was; size 0 frees it.
+// For blocks that grow, as none of today's does. Keeps the contents. On failure the block stays as
+// it was; size 0 frees it.
 void* vc_realloc(void** block, size_t size);
 // Frees the block and clears the pointer.
 void vc_freep(void** block);

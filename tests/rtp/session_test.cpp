@@ -14,6 +14,7 @@
 #include "rtp/app_check_code.h"
 #include "rtp/session_end.h"
 #include "support/allocation_counter.h"
+#include "support/temporary_folder.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -820,8 +821,7 @@ TEST_F(SessionTest, TakesReportsOnThePortForMedia) {
 }
 
 TEST_F(SessionTest, DumpsWhatPassed) {
-    const auto folder = std::filesystem::temp_directory_path() / "session_dump_test";
-    std::filesystem::create_directories(folder);
+    const TemporaryFolder folder;
     const std::string path = folder / "all.brtp";
     const auto read = [](const std::filesystem::path& file) {
         std::ifstream in(file, std::ios::binary);
@@ -829,7 +829,7 @@ TEST_F(SessionTest, DumpsWhatPassed) {
     };
     char before[1024];
     GetLogFolder(before, sizeof before);
-    ASSERT_TRUE(SetLogFolder(folder.c_str()));
+    ASSERT_TRUE(SetLogFolder(folder.Path().c_str()));
 
     ManualClock early{1000};
     SessionEnd end{early, 77, kHostA};
@@ -843,7 +843,7 @@ TEST_F(SessionTest, DumpsWhatPassed) {
     SetLogFolder(before);
 
     Bytes output;
-    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    for (const auto& file : std::filesystem::directory_iterator(folder.Path())) {
         if (file.path().filename().string().starts_with("output-77-")) output = read(file);
         EXPECT_EQ(file.status().permissions(),
                   std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
@@ -855,7 +855,6 @@ TEST_F(SessionTest, DumpsWhatPassed) {
     ASSERT_EQ(all.size(), 18u);
     EXPECT_EQ(all[7], 18);
     EXPECT_EQ(end.rtp[0][1], 99);
-    std::filesystem::remove_all(folder);
 }
 
 TEST_F(SessionTest, ProtectionNeedsNoSessionLock) {

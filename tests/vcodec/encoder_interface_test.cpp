@@ -169,6 +169,29 @@ TEST(VcEncoder, BringsParametersIntoTheirRanges) {
     EXPECT_EQ(VcEncSetParams(call.handle, &params), tVcResult::Failed);
 }
 
+TEST(VcEncoder, TellsWhatWasSet) {
+    tCall call(352, 288);
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    const tImageFormat source{320, 240, kRgb24X, {}};
+    ASSERT_EQ(VcEncSetSourceFormat(call.handle, &source), tVcResult::Ok);
+    const tVcPrefilterSettings hold{.temporal_hold = true};
+    ASSERT_EQ(VcEncSetPrefilter(call.handle, &hold), tVcResult::Ok);
+
+    tImageFormat format;
+    EXPECT_EQ(VcEncGetSourceFormat(call.handle, &format), tVcResult::Ok);
+    EXPECT_EQ(format.width, 320u);
+    tVcPrefilterSettings prefilter;
+    EXPECT_EQ(VcEncGetPrefilter(call.handle, &prefilter), tVcResult::Ok);
+    EXPECT_TRUE(prefilter.temporal_hold);
+
+    int32_t width = 0, height = 0;
+    EXPECT_EQ(VcGetPictureSize(&width, &height, tVcPictureSize::Cif), tVcResult::Ok);
+    EXPECT_EQ(width, 352);
+    EXPECT_EQ(height, 288);
+    EXPECT_EQ(VcGetPictureSize(&width, &height, tVcPictureSize(6)), tVcResult::InvalidArgument);
+    EXPECT_EQ(width, 0);
+}
+
 TEST(VcEncoder, FollowsTheRateAtWhichPicturesComeButNotTheirPauses) {
     tCall call(176, 144);
     call.params.frame_rate = {10, 1};

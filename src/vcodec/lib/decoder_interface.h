@@ -14,6 +14,9 @@
 //
 //     VcDecCreate, VcDecGetSettings, VcDecSetSettings, VcDecSetDestFormat, VcDecOpen,
 //     VcDecDecode for each input, VcDecDestroy
+//
+// The engine sets all options at once and opens again to start afresh; VcDecGetSettings and
+// VcDecClose are for callers that change single options of an open handle.
 
 struct tVcDecoderHandle;
 class tPictureBudget;

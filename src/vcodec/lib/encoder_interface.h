@@ -17,6 +17,9 @@
 //     VcEncSetSourceFormat, VcEncEncode for each picture, VcEncDestroy
 //
 // Every function accepts a null handle and answers NoHandle.
+//
+// The engine keeps what it has set and makes a new handle for new settings. For callers that don't:
+// VcEncClose, VcEncGetSourceFormat, VcEncGetPrefilter, VcGetPictureSize.
 
 struct tVcEncoderHandle;
 
@@ -60,7 +63,6 @@ struct tVcSliceGroups {
 struct tVcEncParams {
     tVcRational frame_rate{30000, 1001};  // pictures for each second, 1 to 1000
     int32_t bit_rate = 128000;            // bit/s
-    int32_t bit_rate_tolerance = 5;       // percent
     int32_t qp_min = 2, qp_max = 51;      // 0 to 51
     int32_t key_interval = 50;            // pictures; 0 = only when asked
     int32_t payload_size = 0;             // bytes; 0 leaves it as it is
@@ -69,8 +71,9 @@ struct tVcEncParams {
     bool overflow_skip = false;   // skip macroblocks while the rate control's buffer is overfull
     bool underflow_fill = false;  // send filler data rather than let it run empty
     int32_t rc_buffer_size = 0;   // bits; 0 = from the bit rate
-    // Kept for the caller, without an effect here. The first is cut to 100.
-    int32_t extra_rate = 0;
+    // Kept for the caller, without an effect here.
+    int32_t bit_rate_tolerance = 5;  // percent
+    int32_t extra_rate = 0;          // cut to 100
     int32_t user_value = 40;
     // Empty leaves them; VcEncGetParams doesn't report them.
     std::optional<tVcSliceGroups> slice_groups;
