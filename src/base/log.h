@@ -42,6 +42,8 @@ public:
     // Opens the file when it leaves 0 and closes it when it returns there.
     bool SetLevel(uint32_t level);
     uint32_t GetLevel() const { return level_.load(std::memory_order_relaxed); }
+    // Whether there is such a level and the file is open, for clients of the log that show it. Who
+    // writes an entry asks Wants.
     bool IsLogging(uint32_t level) const;
     bool Wants(uint32_t level) const { return level != 0 && level <= GetLevel(); }
 

@@ -27,6 +27,7 @@ public:
     void Reset();
 
     // Goes on where `other` stands. Starts anew when the two have different ratios.
+    // For a stream that moves to another converter; none does today.
     void CopyState(const tResampler& other);
 
 private:
