@@ -311,7 +311,8 @@ void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
     const bool onlyEcho = !detectors_.IsDoubleTalk() || !detectors_.IsFilterRight();
     reverberation_.Process(filter_);
-    nearVoice_.Process(errors_, echoes_, reverberation_.Get(), noise_, onlyEcho);
+    nearVoice_.Process(errors_, echoes_, reverberation_.Get(), noise_, onlyEcho,
+                       detectors_.GetMisfit());
     const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
         detectors_.DetectDoubleTalk(sums_, levels_,

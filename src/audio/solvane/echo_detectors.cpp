@@ -5,9 +5,15 @@
 
 namespace {
 
-constexpr float kSmoothing = 0.05f;  // over 40 ms
+constexpr float kFitSmoothing = 0.05f;        // over 40 ms
+constexpr float kFitOfLateSmoothing = 0.01f;  // 200 ms: a near voice hardly moves it
 
 }  // namespace
+
+void tEchoDetectors::tFit::Follow(const tSums& sums, float rate) {
+    removed += (static_cast<float>(sums.nearEnd - sums.mainError) - removed) * rate;
+    estimated += (static_cast<float>(sums.echo) - estimated) * rate;
+}
 
 bool tEchoDetectors::IsNearHeard(const tSums& sums, const tEchoLevels& levels,
                                  const tTuning& tuning) const {
@@ -51,9 +57,8 @@ void tEchoDetectors::ReleaseDoubleTalk() {
 }
 
 void tEchoDetectors::Smooth(const tSums& sums, int shift) {
-    const auto removed = static_cast<float>(sums.nearEnd - sums.mainError);
-    removed_ += (removed - removed_) * kSmoothing;
-    estimated_ += (static_cast<float>(sums.echo) - estimated_) * kSmoothing;
+    now_.Follow(sums, kFitSmoothing);
+    ofLate_.Follow(sums, kFitOfLateSmoothing);
     if (doubleTalk_ || secondAllowed_) return;
     smoothNear_ -= (smoothNear_ - sums.nearEnd) >> shift;
     smoothEcho_ -= (smoothEcho_ - sums.echo) >> shift;
@@ -71,7 +76,7 @@ void tEchoDetectors::CheckConvergence(tEchoLevels& levels, bool clearEcho) {
     const bool reduced = levels.GetResidualEnergy() < levels.GetNearEnergy() / 2;
     if (reduced) firstStage_ = true;
     // While both talk, most of the sound is left.
-    const bool fits = clearEcho && IsFilterRight() && removed_ < 1.5f * estimated_;
+    const bool fits = clearEcho && IsFilterRight() && now_.removed < 1.5f * now_.estimated;
     const bool learnt = fits || (reduced && difference < smoothNear_ / 8);
     if (learnt && !converged_) {
         firstStage_ = true;

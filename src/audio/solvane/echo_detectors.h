@@ -54,7 +54,10 @@ public:
     bool IsSettled() const { return converged_ && !doubleTalk_; }
     // Whoever talks, a filter that fits takes away as much as it estimates. After a change of room
     // it doesn't.
-    bool IsFilterRight() const { return removed_ >= 0.7f * estimated_; }
+    bool IsFilterRight() const { return now_.removed >= 0.7f * now_.estimated; }
+    // What the main filter fails to take away of late, as a share of its estimate. Above 1 it adds
+    // echo.
+    float GetMisfit() const { return 1 - ofLate_.removed / (ofLate_.estimated + 1); }
     // In place of the main filter, which explains too little of what the microphone hears.
     bool MayAdaptSecond() const { return secondAllowed_; }
 
@@ -63,6 +66,14 @@ public:
     bool IsNearSpeech() const { return nearSpeech_; }
 
 private:
+    // Powers, smoothed.
+    struct tFit {
+        float removed = 0;  // by the main filter, from the microphone's
+        float estimated = 0;
+
+        void Follow(const tSums& sums, float rate);
+    };
+
     bool IsNearHeard(const tSums& sums, const tEchoLevels& levels, const tTuning& tuning) const;
     void HoldDoubleTalk(bool clearVoice);
     void ReleaseDoubleTalk();
@@ -79,6 +90,6 @@ private:
 
     int64_t smoothNear_ = 0;
     int64_t smoothEcho_ = 0;
-    float removed_ = 0;  // by the main filter, from the microphone's power
-    float estimated_ = 0;
+    tFit now_;
+    tFit ofLate_;
 };

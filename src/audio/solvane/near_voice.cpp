@@ -15,6 +15,7 @@ constexpr float kEchoFall = 0.04f;
 constexpr float kFloorRise = 1.002f;
 constexpr float kLearning = 0.01f;
 constexpr float kLearningBesideVoice = 0.0004f;
+constexpr float kMisfitMargin = 3;  // the wrong echo is added to the true one
 constexpr float kLeastEcho = 50;
 constexpr float kLeastError = 4;
 
@@ -57,9 +58,9 @@ void tNearVoice::tBin::Learn(bool fast) {
     usualEcho += (echo - usualEcho) * rate;
 }
 
-float tNearVoice::tBin::GetExpectedEcho(float distortion) const {
+float tNearVoice::tBin::GetExpectedEcho(float distortion, float misfit) const {
     const float left = usualEcho > 0 ? std::min(usualError / usualEcho, 1.0f) : 1;
-    return std::max(left * echo, distortion);
+    return std::max(std::max(left, kMisfitMargin * misfit) * echo, distortion);
 }
 
 void tNearVoice::tDistortion::Learn(float echo, float error) {
@@ -80,7 +81,7 @@ float tNearVoice::tDistortion::GetExpected(float echo) const {
 void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
                          std::span<const slv::Complex32, kBins> echoes,
                          std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
-                         bool learn) {
+                         bool learn, float misfit) {
     float allEcho = 0;
     float allError = 0;
     for (size_t k = 0; k < kBins; ++k) {
@@ -97,7 +98,7 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
     float sum = 0;
     for (size_t k = 0; k < kBins; ++k) {
         tBin& bin = bins_[k];
-        const float echo = bin.GetExpectedEcho(distortion) + reverberation[k];
+        const float echo = bin.GetExpectedEcho(distortion, misfit) + reverberation[k];
         shares_[k] = std::max(1 - doubt * echo / (bin.error + 1), 0.0f);
         if (IsTelling(k)) sum += LikelihoodOf(bin.error / (echo + bin.noise + kLeastError));
         if (PowerOf(echoes[k]) > kLeastEcho) bin.Learn(learn);

@@ -12,11 +12,12 @@ class tNearVoice {
 public:
     static constexpr size_t kBins = 65;
 
-    // One block's spectra, in 16.16. `learn`: what is left is echo, not a voice.
+    // One block's spectra, in 16.16. `learn`: what is left is echo, not a voice. `misfit`:
+    // the share of the echo that the filter gets wrong at present, as after a change of room.
     void Process(std::span<const slv::Complex32, kBins> errors,
                  std::span<const slv::Complex32, kBins> echoes,
                  std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
-                 bool learn);
+                 bool learn, float misfit);
 
     // How much of each bin isn't echo. All of it after a voice was clear, which mustn't suffer.
     std::span<const float, kBins> GetShares() const { return shares_; }
@@ -36,7 +37,7 @@ private:
 
         void Follow(float newError, float newEcho, float newNoise);
         void Learn(bool fast);
-        float GetExpectedEcho(float distortion) const;
+        float GetExpectedEcho(float distortion, float misfit) const;
     };
 
     // Of a small speaker at full volume, or a microphone that clips: fills bins where the echo
