@@ -8,33 +8,28 @@
 #include "ars/ars_slots.h"
 #include "ars/ars_stream.h"
 
-// The adaptive rate of one sender: its streams, and the participants that report on them. It knows
-// nothing of channels. Streams and participants go by numbers from 1 on; unknown ones are ignored.
+// The adaptive rate of one sender, and the participants that report on what it sends. It knows
+// nothing of channels. Participants go by numbers from 1 on; unknown ones are ignored.
 // Not locked: its owner's lock guards it.
 class tArs {
 public:
-    tArs(uint32_t now, tLog* log);
+    tArs(uint32_t now, tLog* log, std::unique_ptr<tiArsProfile> profile,
+         tiArsStreamControl& control);
 
     // The time passes, or feedback came: sends due reports and changes modes.
     void Process(uint32_t now);
-    void PushFeedback(uint32_t now, uint32_t participant, uint32_t stream,
-                      const tArsFeedbackRecord& record);
+    void PushFeedback(uint32_t now, uint32_t participant, const tArsFeedbackRecord& record);
 
     void SetState(bool on);
+    void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);
+    const tArsStream& GetStream() const { return stream_; }
     void SetAnalysisEnabled(bool on);  // of the FEC that video receivers want
     void SetRate(uint32_t now, uint32_t rate);
     void Reevaluate(uint32_t now);
     void NoteInterruption(uint32_t now) { controller_.NoteInterruption(now); }
 
-    uint32_t RegisterStream(uint32_t now);
-    void SetStreamState(uint32_t id, bool on);
-    void SetStreamProfile(uint32_t now, uint32_t id, std::unique_ptr<tiArsProfile> profile);
-    void SetStreamControl(uint32_t now, uint32_t id, tiArsStreamControl* control);
-    const tArsStream* GetStream(uint32_t id) const { return streams_.Find(id); }
-
     uint32_t RegisterParticipant(uint32_t now);
     void DeregisterParticipant(uint32_t now, uint32_t id);
-    void SetParticipantControl(uint32_t id, tiArsParticipantControl* control);
     tArsParticipant* GetParticipant(uint32_t id) const { return participants_.Find(id); }
     // There is news for the participant: its next reports come soon.
     void OnReportReady(uint32_t participant);
@@ -47,9 +42,8 @@ private:
 
     tLog* const log_;
     tArsRandom random_;
-    tArsSlots<tArsStream> streams_;
+    tArsStream stream_;
     tArsSlots<tArsParticipant> participants_;
-    bool on_ = false;
     bool analysis_ = false;
     tArsController controller_;
 };

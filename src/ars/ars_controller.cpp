@@ -22,9 +22,9 @@ constexpr uint32_t kSlowStepMs = 2000;  // below the lowest mode reports are rar
 
 }  // namespace
 
-tArsController::tArsController(tArsSlots<tArsStream>& streams,
-                               tArsSlots<tArsParticipant>& participants, uint32_t now, tLog* log)
-    : streams_(streams),
+tArsController::tArsController(tArsStream& stream, tArsSlots<tArsParticipant>& participants,
+                               uint32_t now, tLog* log)
+    : stream_(stream),
       participants_(participants),
       log_(log),
       random_(now),
@@ -44,52 +44,39 @@ void tArsController::SetState(uint32_t now, State state) {
     participants_.ForEach([&](uint32_t, tArsParticipant& p) { p.OnStateChange(IsRising()); });
 }
 
-void tArsController::Apply(tArsStream& stream, const tArsMode& mode, bool log) {
-    stream.control->ApplyMode(mode);
+bool tArsController::GetAdapted(tArsMode& mode) const {
+    return stream_.on && stream_.control.GetCurrentMode(mode);
+}
+
+void tArsController::Apply(const tArsMode& mode, bool log) {
+    stream_.control.ApplyMode(mode);
     if (!log || !log_ || !log_->Wants(kLogFull)) return;
     std::array<char, 512> text;
-    stream.profile->Describe(mode, text);
+    stream_.profile->Describe(mode, text);
     log_->Print(kLogFull, "ARS: Set New Params: %s", text.data());
 }
 
 uint32_t tArsController::GetCurrentRate() const {
-    uint32_t rate = 0;
-    streams_.ForEach([&](uint32_t, tArsStream& stream) {
-        tArsMode mode;
-        if (stream.IsAdapted() && stream.control->GetCurrentMode(mode)) {
-            rate += stream.profile->BitrateOf(mode);
-        }
-    });
-    return rate;
+    tArsMode mode;
+    return GetAdapted(mode) ? stream_.profile->BitrateOf(mode) : 0;
 }
 
 void tArsController::Reevaluate(uint32_t now) {
-    streams_.ForEach([&](uint32_t, tArsStream& stream) {
-        tArsMode mode;
-        if (!stream.IsAdapted() || !stream.control->GetCurrentMode(mode)) return;
-        stream.profile->Normalise(mode);
-        Apply(stream, mode);
-    });
+    tArsMode mode;
+    if (GetAdapted(mode)) {
+        stream_.profile->Normalise(mode);
+        Apply(mode);
+    }
     participants_.ForEach([&](uint32_t, tArsParticipant& p) { p.RestartRate(now); });
     SetState(now, State::OnHold);
 }
 
-template <class Choose>
-void tArsController::SplitRate(uint32_t rate, Choose choose) {
-    uint32_t count = 0;
-    streams_.ForEach([&](uint32_t, tArsStream& stream) { count += stream.on; });
-    streams_.ForEach([&](uint32_t, tArsStream& stream) {
-        tArsMode mode;
-        if (!stream.IsAdapted() || !stream.control->GetCurrentMode(mode)) return;
-        choose(*stream.profile, rate / count, mode);
-        Apply(stream, mode);
-    });
-}
-
 void tArsController::ApplyRate(uint32_t now, uint32_t rate) {
-    SplitRate(rate, [](const tiArsProfile& profile, uint32_t share, tArsMode& mode) {
-        profile.SetRate(share, mode);
-    });
+    tArsMode mode;
+    if (GetAdapted(mode)) {
+        stream_.profile->SetRate(rate, mode);
+        Apply(mode);
+    }
     SetState(now, State::OnHold);
 }
 
@@ -99,7 +86,7 @@ void tArsController::Step(uint32_t now) {
     } else {
         StepOnHold(now);
     }
-    streams_.ForEach([&](uint32_t, tArsStream& stream) { StepStream(now, stream); });
+    StepVideo(now);
 }
 
 void tArsController::StepOnHold(uint32_t now) {
@@ -119,16 +106,18 @@ void tArsController::StepOnHold(uint32_t now) {
         } else {
             LogPrintfSafe(log_, kLogFull, "ARS: OnHold -> Fault. Recommended rate: %u",
                           recommended);
-            SplitRate(recommended, [](const tiArsProfile& profile, uint32_t share, tArsMode& mode) {
-                profile.SetBelowRate(share, mode);
-            });
+            tArsMode mode;
+            if (GetAdapted(mode)) {
+                stream_.profile->SetBelowRate(recommended, mode);
+                Apply(mode);
+            }
         }
         SetState(now, State::OnHold);
         return;
     }
     if (now - stateTime_ < holdPeriod_) return;
     if (heard) {
-        SetState(now, RaiseRates(true) ? State::RateUp : State::OnHold);
+        SetState(now, RaiseRate(true) ? State::RateUp : State::OnHold);
         return;
     }
     LogPrintfSafe(
@@ -149,7 +138,7 @@ void tArsController::StepRateUp(uint32_t now) {
         if (now - stateTime_ < kRateUpMs) return;
         if (heard) {
             LogPrintfSafe(log_, kLogFull, "ARS: RateUp -> Hit");
-            SetState(now, RaiseRates(false) ? State::RateUp : State::OnHold);
+            SetState(now, RaiseRate(false) ? State::RateUp : State::OnHold);
             return;
         }
         LogPrintfSafe(log_, kLogFull,
@@ -157,63 +146,55 @@ void tArsController::StepRateUp(uint32_t now) {
     } else {
         LogPrintfSafe(log_, kLogFull, "ARS: RateUp -> Fault");
     }
-    RestoreModes();
+    RestoreMode();
     SetState(now, State::OnHold);
 }
 
-bool tArsController::RaiseRates(bool remember) {
-    bool raised = false;
-    streams_.ForEach([&](uint32_t, tArsStream& stream) {
-        tArsMode mode;
-        if (!stream.IsAdapted() || !stream.control->GetCurrentMode(mode)) return;
-        if (remember) stream.saved = mode;
-        raised |= stream.profile->RateUp(mode);
-        Apply(stream, mode, !remember);
-    });
+bool tArsController::RaiseRate(bool remember) {
+    tArsMode mode;
+    if (!GetAdapted(mode)) return false;
+    if (remember) stream_.saved = mode;
+    const bool raised = stream_.profile->RateUp(mode);
+    Apply(mode, !remember);
     return raised;
 }
 
-void tArsController::RestoreModes() {
-    streams_.ForEach([&](uint32_t, tArsStream& stream) {
-        tArsMode mode;
-        if (!stream.IsAdapted() || !stream.saved || !stream.control->GetCurrentMode(mode)) return;
-        stream.profile->BackTo(*stream.saved, mode);
-        Apply(stream, mode);
-    });
+void tArsController::RestoreMode() {
+    tArsMode mode;
+    if (!stream_.saved || !GetAdapted(mode)) return;
+    stream_.profile->BackTo(*stream_.saved, mode);
+    Apply(mode);
 }
 
-void tArsController::StepStream(uint32_t now, tArsStream& stream) {
+void tArsController::StepVideo(uint32_t now) {
     tArsMode mode;
     // Sound moves only with the state.
-    if (!stream.IsAdapted() || !stream.profile->IsVideo() ||
-        !stream.control->GetCurrentMode(mode)) {
-        return;
-    }
-    if (referenceRate_ == 0) referenceRate_ = stream.profile->BitrateOf(mode);
-    const uint32_t sinceChange = now - stream.lastChange;
-    const std::optional<uint32_t> fitting = std::exchange(stream.fittingRate, std::nullopt);
-    const bool lossCut = std::exchange(stream.lossCut, false);
-    const uint32_t queue = std::min(std::exchange(stream.queue, 0), kMostQueueMs);
+    if (!stream_.profile->IsVideo() || !GetAdapted(mode)) return;
+    if (referenceRate_ == 0) referenceRate_ = stream_.profile->BitrateOf(mode);
+    const uint32_t sinceChange = now - stream_.lastChange;
+    const std::optional<uint32_t> fitting = std::exchange(stream_.fittingRate, std::nullopt);
+    const bool lossCut = std::exchange(stream_.lossCut, false);
+    const uint32_t queue = std::min(std::exchange(stream_.queue, 0), kMostQueueMs);
     if (fitting || (queue != 0 && goodRate_ != 0)) {
         // After a step up that went wrong, the rate before, and less until the queue has drained.
         const uint32_t before = goodRate_ / 1000 * (1000 - queue);
         const uint32_t most = before != 0 ? before : 0xFFFFFFFF;
-        FitLine(now, stream, mode, std::min(fitting.value_or(most), most), queue);
-        stream.lastChange = now;
+        FitLine(now, mode, std::min(fitting.value_or(most), most), queue);
+        stream_.lastChange = now;
     } else if (sinceChange >= kBlindStepMs && IsBlind(now)) {
-        FitLine(now, stream, mode, mode.video.bitrate / 4, queue);
-        stream.lastChange = now;
+        FitLine(now, mode, mode.video.bitrate / 4, queue);
+        stream_.lastChange = now;
     } else if (lossCut) {
-        ReduceAfterLoss(now, stream, mode);
-        stream.lastChange = now;
+        ReduceAfterLoss(now, mode);
+        stream_.lastChange = now;
     } else if (mode.video.lowActivity) {
-        if (sinceChange < stream.changePeriod / 2) return;
-        if (stream.profile->Scale(9, 10, mode)) Apply(stream, mode, true);
-        stream.lastChange = now;
-    } else if (sinceChange >= stream.changePeriod && stream.feedbackCount != 0) {
-        Grow(now, stream, mode);
-        stream.feedbackCount = 0;
-        stream.lastChange = now;
+        if (sinceChange < stream_.changePeriod / 2) return;
+        if (stream_.profile->Scale(9, 10, mode)) Apply(mode, true);
+        stream_.lastChange = now;
+    } else if (sinceChange >= stream_.changePeriod && stream_.feedbackCount != 0) {
+        Grow(now, mode);
+        stream_.feedbackCount = 0;
+        stream_.lastChange = now;
     }
 }
 
@@ -226,21 +207,21 @@ bool tArsController::IsBlind(uint32_t now) const {
     return blind;
 }
 
-void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
+void tArsController::Grow(uint32_t now, tArsMode& mode) {
     goodRate_ = mode.video.bitrate;
-    if (stream.profile->SetRateBelowAll(goodRate_ / 2 * 3, mode)) {
-        Apply(stream, mode, true);
-        stream.changePeriod = kSlowStepMs;
+    if (stream_.profile->SetRateBelowAll(goodRate_ / 2 * 3, mode)) {
+        Apply(mode, true);
+        stream_.changePeriod = kSlowStepMs;
         return;
     }
-    stream.tooMuchSince.reset();
+    stream_.tooMuchSince.reset();
     bool grown = false;
     if (now - mode.video.lastKeyPicture >= kKeyPictureMs) {
-        grown = !lineKnown_ ? stream.profile->Scale(4, 3, mode)
-                            : stream.profile->Step(referenceReady_ ? 1 : 4, mode);
+        grown = !lineKnown_ ? stream_.profile->Scale(4, 3, mode)
+                            : stream_.profile->Step(referenceReady_ ? 1 : 4, mode);
     }
-    if (grown) Apply(stream, mode, true);
-    double rate = stream.profile->BitrateOf(mode);
+    if (grown) Apply(mode, true);
+    double rate = stream_.profile->BitrateOf(mode);
     if (mode.video.fecData != 0) {
         rate = std::round(rate * (1 + double(mode.video.fecParity) / mode.video.fecData) * 1.15);
     }
@@ -249,9 +230,9 @@ void tArsController::Grow(uint32_t now, tArsStream& stream, tArsMode& mode) {
         ++growthSteps_;
         lastRaisedRate_ = wholeRate;
     }
-    stream.changePeriod = !lineKnown_       ? kFreeStepMs
-                          : referenceReady_ ? NextPeriod(wholeRate)
-                                            : kStepMs;
+    stream_.changePeriod = !lineKnown_       ? kFreeStepMs
+                           : referenceReady_ ? NextPeriod(wholeRate)
+                                             : kStepMs;
 }
 
 // The more the rate exceeds what went well before, the longer.
@@ -262,33 +243,32 @@ uint32_t tArsController::NextPeriod(uint32_t rate) {
         period < 1150 ? 1000 : static_cast<uint32_t>(std::min<uint64_t>(period, 6500)), 500);
 }
 
-void tArsController::FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate,
-                             uint32_t queue) {
+void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue) {
     if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t before = mode.video.bitrate;
-    stream.profile->SetRate(rate, mode);
+    stream_.profile->SetRate(rate, mode);
     lineKnown_ = true;
     goodRate_ = 0;
     referenceReady_ = false;
     growthSteps_ = 0;
-    stream.changePeriod = kPatienceMs;
-    stream.lastCut = now;
+    stream_.changePeriod = kPatienceMs;
+    stream_.lastCut = now;
     if (rate < mode.video.bitrate) {
         // Pictures that don't get through only make the sound late.
-        if (!stream.tooMuchSince) stream.tooMuchSince = now;
+        if (!stream_.tooMuchSince) stream_.tooMuchSince = now;
         const uint32_t left = queue < kMostQueueMs ? std::max(rate, 1u) : 0;
-        if (now - *stream.tooMuchSince >= kPauseMs && stream.profile->SetRateBelowAll(left, mode))
-            stream.changePeriod = 2 * kPatienceMs;
+        if (now - *stream_.tooMuchSince >= kPauseMs && stream_.profile->SetRateBelowAll(left, mode))
+            stream_.changePeriod = 2 * kPatienceMs;
     }
-    if (mode.video.bitrate != before) Apply(stream, mode, true);
+    if (mode.video.bitrate != before) Apply(mode, true);
 }
 
-void tArsController::ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode) {
+void tArsController::ReduceAfterLoss(uint32_t now, tArsMode& mode) {
     if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t data = mode.video.fecData, parity = mode.video.fecParity;
     const auto share = [](uint32_t d, uint32_t p) { return d + p ? double(p) / (d + p) : 0.0; };
     const bool moreFec = data != 0 && share(data, parity) > share(lastFec_.data, lastFec_.parity);
-    if (!moreFec && now - stream.lastCut < stream.roundTripPeriod) return;
+    if (!moreFec && now - stream_.lastCut < stream_.roundTripPeriod) return;
 
     if (growthSteps_ > 1) {
         referenceRate_ =
@@ -304,32 +284,30 @@ void tArsController::ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode&
         numerator = denominator * before / (parity * 115 / data + 115);
     }
     lastFec_ = {mode.video.fecData, mode.video.fecParity};
-    if (stream.profile->Scale(numerator, denominator, mode)) Apply(stream, mode, true);
-    stream.lastCut = now;
+    if (stream_.profile->Scale(numerator, denominator, mode)) Apply(mode, true);
+    stream_.lastCut = now;
 }
 
 void tArsController::StepFec() {
-    streams_.ForEach([&](uint32_t id, tArsStream& stream) {
-        if (!stream.profile || !stream.profile->IsVideo() || !stream.control) return;
-        tArsParticipant::FecRequest strongest{5, 0};
-        bool asked = false;
-        participants_.ForEach([&](uint32_t, tArsParticipant& participant) {
-            const auto* const request = participant.GetFecRequest(id);
-            if (!request) return;
-            asked = true;
-            if (request->data != 0 &&
-                request->parity * strongest.data > strongest.parity * request->data) {
-                strongest = *request;
-            }
-        });
-        tArsMode mode;
-        if (!asked || !stream.control->GetCurrentMode(mode)) return;
-        if (mode.video.fecParity == strongest.parity &&
-            (strongest.parity == 0 || mode.video.fecData == strongest.data)) {
-            return;
+    if (!stream_.profile->IsVideo()) return;
+    tArsParticipant::FecRequest strongest{5, 0};
+    bool asked = false;
+    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
+        const auto& request = participant.GetFecRequest();
+        if (!request) return;
+        asked = true;
+        if (request->data != 0 &&
+            request->parity * strongest.data > strongest.parity * request->data) {
+            strongest = *request;
         }
-        mode.video.fecData = strongest.data;
-        mode.video.fecParity = strongest.parity;
-        Apply(stream, mode);
     });
+    tArsMode mode;
+    if (!asked || !stream_.control.GetCurrentMode(mode)) return;
+    if (mode.video.fecParity == strongest.parity &&
+        (strongest.parity == 0 || mode.video.fecData == strongest.data)) {
+        return;
+    }
+    mode.video.fecData = strongest.data;
+    mode.video.fecParity = strongest.parity;
+    Apply(mode);
 }

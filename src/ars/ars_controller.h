@@ -7,13 +7,13 @@
 #include "ars/ars_slots.h"
 #include "ars/ars_stream.h"
 
-// Decides on the rates of all streams of one sender. It holds a rate for 20 to 30 s and cuts it
+// Decides on the rate of one sender. It holds a rate for 20 to 30 s and cuts it
 // when a participant has problems; then it raises it, waits at least 4 s for what the participants
-// say, and goes on or back. Video streams also move in small steps between these decisions.
+// say, and goes on or back. Video also moves in small steps between these decisions.
 class tArsController {
 public:
-    tArsController(tArsSlots<tArsStream>& streams, tArsSlots<tArsParticipant>& participants,
-                   uint32_t now, tLog* log);
+    tArsController(tArsStream& stream, tArsSlots<tArsParticipant>& participants, uint32_t now,
+                   tLog* log);
 
     void Step(uint32_t now);
     // The packet FEC that video receivers ask for.
@@ -33,20 +33,19 @@ private:
     void SetState(uint32_t now, State state);
     void StepOnHold(uint32_t now);
     void StepRateUp(uint32_t now);
-    void StepStream(uint32_t now, tArsStream& stream);
+    void StepVideo(uint32_t now);
     bool IsBlind(uint32_t now) const;
-    void Grow(uint32_t now, tArsStream& stream, tArsMode& mode);
-    void FitLine(uint32_t now, tArsStream& stream, tArsMode& mode, uint32_t rate, uint32_t queue);
-    void ReduceAfterLoss(uint32_t now, tArsStream& stream, tArsMode& mode);
+    void Grow(uint32_t now, tArsMode& mode);
+    void FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue);
+    void ReduceAfterLoss(uint32_t now, tArsMode& mode);
 
-    bool RaiseRates(bool remember);
-    void RestoreModes();
-    template <class Choose>
-    void SplitRate(uint32_t rate, Choose choose);
-    void Apply(tArsStream& stream, const tArsMode& mode, bool log = false);
+    bool RaiseRate(bool remember);
+    void RestoreMode();
+    bool GetAdapted(tArsMode& mode) const;  // false: it isn't ours to change
+    void Apply(const tArsMode& mode, bool log = false);
     uint32_t NextPeriod(uint32_t rate);
 
-    tArsSlots<tArsStream>& streams_;
+    tArsStream& stream_;
     tArsSlots<tArsParticipant>& participants_;
     tLog* const log_;
     tArsRandom random_;

@@ -7,8 +7,7 @@
 bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
                                        const tArsFeedbackRecord& record,
                                        tLossStatCollector::Match& match) {
-    if (!stream.on || !stream.control || !stream.control->GetLossReport(record, match))
-        return false;
+    if (!stream.on || !stream.control.GetLossReport(record, match)) return false;
     const auto roundTrip = static_cast<int32_t>(now - record.holdTime - match.sendTime);
     roundTrip_.Push(static_cast<uint32_t>(std::max(roundTrip, 0)), record.reserved);
     return true;
@@ -30,9 +29,8 @@ bool tArsParticipant::QueueStays(uint32_t now) {
     return queue_ > kLongMs && queue_ > before / 10 * 9;
 }
 
-void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t streamId,
-                                      const tArsStream& stream, const tArsFeedbackRecord& record,
-                                      bool rising, tLog* log) {
+void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, const tArsStream& stream,
+                                      const tArsFeedbackRecord& record, bool rising, tLog* log) {
     ++feedbackCount_;
     tLossStatCollector::Match match;
     const bool measured = MeasureRoundTrip(now, stream, record, match);
@@ -43,10 +41,10 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t stream
     inEpisode_ = bursts;
 
     if (rate_.Begin(now) && measured) {
-        rate_.Check(record, match.sentRate, stream.profile->IsVideo(), rising, streamId, id, log);
+        rate_.Check(record, match.sentRate, stream.profile->IsVideo(), rising, id, log);
     }
     if (rising) {
-        jitter_.Check(record, streamId, id, log);
+        jitter_.Check(record, id, log);
     } else {
         jitter_.Collect(record);
     }
@@ -62,10 +60,10 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, uint32_t stream
                roundTrip_.HasProblem();
 }
 
-void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
+void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
                                       const tArsFeedbackRecord& record) {
     if (record.flags & tArsFeedbackRecord::kFecRequest) {
-        fecRequests_[streamId] = {record.fecData, record.fecParity};
+        fecRequest_ = {record.fecData, record.fecParity};
     }
     tLossStatCollector::Match match;
     const bool measured = MeasureRoundTrip(now, stream, record, match);
@@ -86,7 +84,7 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStrea
             measured ? (stream.roundTripPeriod + std::max(200u, roundTrip_.GetRoundTrip() / 2)) / 2
                      : 200;
         if (record.lost > *lastLost_) {
-            if (stream.control) stream.control->RequestRefresh();
+            stream.control.RequestRefresh();
             if (measured && isNews(stream.lastCut)) stream.lossCut = true;
         }
     }
@@ -98,11 +96,6 @@ void tArsParticipant::ClearProblems() {
     rate_.ClearProblem();
     jitter_.ClearProblem();
     roundTrip_.ClearProblem();
-}
-
-const tArsParticipant::FecRequest* tArsParticipant::GetFecRequest(uint32_t streamId) const {
-    const auto found = fecRequests_.find(streamId);
-    return found == fecRequests_.end() ? nullptr : &found->second;
 }
 
 tArsParticipant::State tArsParticipant::GetState() const {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <optional>
 
 #include "ars/ars_stream.h"
@@ -9,15 +8,6 @@
 #include "ars/line_meter.h"
 #include "ars/rate_analyzer.h"
 #include "ars/round_trip_analyzer.h"
-
-// Who is told that a participant's next feedback report is due.
-class tiArsParticipantControl {
-public:
-    virtual void OnReportDue(uint32_t now, uint32_t participant) = 0;
-
-protected:
-    ~tiArsParticipantControl() = default;
-};
 
 // A remote receiver: what its feedback says about the way to it.
 class tArsParticipant {
@@ -36,10 +26,9 @@ public:
     explicit tArsParticipant(uint32_t now) : rate_(now) {}
 
     // `rising`: the controller has just raised the rate, and wants to know how that went.
-    void OnAudioFeedback(uint32_t now, uint32_t id, uint32_t streamId, const tArsStream& stream,
+    void OnAudioFeedback(uint32_t now, uint32_t id, const tArsStream& stream,
                          const tArsFeedbackRecord& record, bool rising, tLog* log);
-    void OnVideoFeedback(uint32_t now, uint32_t streamId, tArsStream& stream,
-                         const tArsFeedbackRecord& record);
+    void OnVideoFeedback(uint32_t now, tArsStream& stream, const tArsFeedbackRecord& record);
 
     const tLineMeter& GetLine() const { return line_; }
 
@@ -49,13 +38,12 @@ public:
     bool NeedsLess() const { return queueStays_; }
     uint32_t GetRecommendedRate() const { return rate_.GetReceivedRate(); }
     uint32_t GetFeedbackCount() const { return feedbackCount_; }
-    const FecRequest* GetFecRequest(uint32_t streamId) const;
+    const std::optional<FecRequest>& GetFecRequest() const { return fecRequest_; }
     State GetState() const;
 
     void OnStateChange(bool rising);  // of the controller
     void RestartRate(uint32_t now) { rate_.Restart(now); }
 
-    tiArsParticipantControl* control = nullptr;
     uint32_t fastReports = 0;  // left
     uint32_t lastReport = 0;
     uint32_t reportPeriod = 0;
@@ -80,5 +68,5 @@ private:
     uint32_t episodes_ = 0;
     bool problem_ = false;
     uint32_t feedbackCount_ = 0;  // since the controller's last change
-    std::map<uint32_t, FecRequest> fecRequests_;
+    std::optional<FecRequest> fecRequest_;
 };

@@ -3,11 +3,12 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "ars/ars_profile.h"
 #include "ars/loss_stat_collector.h"
 
-// The encoder behind a stream. False: there is none.
+// The channel behind rate control. False: it has no encoder.
 class tiArsStreamControl {
 public:
     virtual bool ApplyMode(const tArsMode& mode) = 0;
@@ -15,18 +16,20 @@ public:
     virtual bool GetLossReport(const tArsFeedbackRecord& record,
                                tLossStatCollector::Match& match) = 0;
     virtual void RequestRefresh() = 0;
+    virtual void OnReportDue(uint32_t now, uint32_t participant) = 0;  // to that one
 
 protected:
     ~tiArsStreamControl() = default;
 };
 
-// One stream whose rate is adapted, with what its analyzers and the controller remember of it.
+// The stream whose rate is adapted, with what its analyzers and the controller remember of it.
 struct tArsStream {
-    explicit tArsStream(uint32_t now) : lastChange(now), lastCut(now) {}
+    tArsStream(uint32_t now, std::unique_ptr<tiArsProfile> p, tiArsStreamControl& c)
+        : profile(std::move(p)), control(c), lastChange(now), lastCut(now) {}
 
     bool on = false;
     std::unique_ptr<tiArsProfile> profile;
-    tiArsStreamControl* control = nullptr;
+    tiArsStreamControl& control;
 
     uint32_t feedbackCount = 0;  // since the last change
     uint32_t lastChange;
@@ -41,6 +44,4 @@ struct tArsStream {
     uint32_t roundTripPeriod = 200;
 
     std::optional<tArsMode> saved;  // before a step up
-
-    bool IsAdapted() const { return on && profile && control; }
 };

@@ -25,15 +25,7 @@ constexpr bool IsSteady(uint32_t codecType) {
 tArsStreamBinding::tArsStreamBinding(uint32_t now, uint32_t handle,
                                      const tArsChannelFinder& channels, tLog* log,
                                      std::unique_ptr<tiArsProfile> profile)
-    : handle_(handle),
-      channels_(channels),
-      ars_(now, log),
-      stream_(ars_.RegisterStream(now)),
-      sent_(now) {
-    ars_.SetStreamProfile(now, stream_, std::move(profile));
-    ars_.SetStreamControl(now, stream_, this);
-    ars_.SetState(true);
-}
+    : handle_(handle), channels_(channels), ars_(now, log, std::move(profile), *this), sent_(now) {}
 
 bool tArsStreamBinding::IsVideo() const {
     return Profile().IsVideo();
@@ -45,7 +37,7 @@ tArsStreamProfile* tArsStreamBinding::VideoProfile() const {
 
 void tArsStreamBinding::SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile) {
     width_ = height_ = 0;
-    ars_.SetStreamProfile(now, stream_, std::move(profile));
+    ars_.SetProfile(now, std::move(profile));
 }
 
 void tArsStreamBinding::SetCollectorParams(const tArsCollectorParams& params) {
@@ -64,7 +56,6 @@ bool tArsStreamBinding::AddParticipant(uint32_t now, uint32_t ssrc) {
     auto received = std::make_unique<tStreamStatCollector>(now);
     received->SetParams(collectorParams_);
     participants_.push_back({ssrc, id, std::move(received)});
-    ars_.SetParticipantControl(id, this);
     return true;
 }
 
@@ -152,7 +143,7 @@ void tArsStreamBinding::OnFeedback(uint32_t now, uint32_t ssrc, const tArsFeedba
     if (!participant || !channel || !type || channel->GetLocalSSRC() != record.source) return;
     // The request stands in a report's first record, whatever that is about.
     if (record.flags & tArsFeedbackRecord::kWantsIntra) channel->RequestIntraFrame();
-    if (type->measured) ars_.PushFeedback(now, participant->id, stream_, record);
+    if (type->measured) ars_.PushFeedback(now, participant->id, record);
 }
 
 bool tArsStreamBinding::ApplyMode(const tArsMode& mode) {

@@ -17,7 +17,7 @@ using tArsChannelFinder = std::function<std::shared_ptr<tiArsChannel>(uint32_t h
 
 // Between a channel and its rate control: measures what the channel sends and receives, and turns
 // decisions into settings of its encoder. The channel's session lock guards it.
-class tArsStreamBinding final : private tiArsParticipantControl, private tiArsStreamControl {
+class tArsStreamBinding final : private tiArsStreamControl {
 public:
     tArsStreamBinding(uint32_t now, uint32_t handle, const tArsChannelFinder& channels, tLog* log,
                       std::unique_ptr<tiArsProfile> profile);
@@ -26,11 +26,11 @@ public:
     std::shared_ptr<tiArsChannel> FindChannel() const { return channels_(handle_); }
 
     bool IsVideo() const;
-    bool IsOn() const { return Stream().on; }
-    void SetOn(bool on) { ars_.SetStreamState(stream_, on); }
+    bool IsOn() const { return ars_.GetStream().on; }
+    void SetOn(bool on) { ars_.SetState(on); }
     // Of the same kind as before.
     void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);
-    tiArsProfile& Profile() const { return *Stream().profile; }
+    tiArsProfile& Profile() const { return *ars_.GetStream().profile; }
     tArsStreamProfile* VideoProfile() const;  // null for sound
 
     void SetActive(bool active) { active_ = active; }  // whether reports are sent
@@ -60,23 +60,19 @@ private:
         bool measured = false;  // whether feedback about it tells of the way
     };
 
-    // tiArsParticipantControl
-    void OnReportDue(uint32_t now, uint32_t participant) override;
-
     // tiArsStreamControl
     bool ApplyMode(const tArsMode& mode) override;
     bool GetCurrentMode(tArsMode& mode) override;
     bool GetLossReport(const tArsFeedbackRecord& record, tLossStatCollector::Match& match) override;
     void RequestRefresh() override;
+    void OnReportDue(uint32_t now, uint32_t participant) override;
 
-    const tArsStream& Stream() const { return *ars_.GetStream(stream_); }
     const Participant* Find(uint32_t ssrc) const;
     const SentType* FindSentType(uint8_t payloadType) const;
 
     const uint32_t handle_;
     const tArsChannelFinder& channels_;
     tArs ars_;
-    const uint32_t stream_;
     tLossStatCollector sent_;
     std::vector<Participant> participants_;
     bool active_ = true;

@@ -24,8 +24,7 @@ void tJitterAnalyzer::Collect(const tArsFeedbackRecord& record) {
     }
 }
 
-void tJitterAnalyzer::Check(const tArsFeedbackRecord& record, uint32_t stream, uint32_t participant,
-                            tLog* log) {
+void tJitterAnalyzer::Check(const tArsFeedbackRecord& record, uint32_t participant, tLog* log) {
     char jitter[64] = "", low[64] = "", high[64] = "";
     if (record.jitter != tArsFeedbackRecord::kNoJitter && record.jitter > criticalJitter_) {
         SafeSprintf(jitter, sizeof jitter, ", Jitter: %f > CriticalJitter: %f",
@@ -47,8 +46,8 @@ void tJitterAnalyzer::Check(const tArsFeedbackRecord& record, uint32_t stream, u
     if (!*jitter && !*low && !*high) return;
     LogPrintfSafe(
         log, kLogFull,
-        "ARS: Jitter Analyzer of Participant %u detected problem in Stream: %u, PT: %u%s%s%s",
-        participant, stream, record.payloadType, jitter, low, high);
+        "ARS: Jitter Analyzer of Participant %u detected problem in Stream: 1, PT: %u%s%s%s",
+        participant, record.payloadType, jitter, low, high);
 }
 
 void tJitterAnalyzer::ClearBaseline() {

@@ -11,7 +11,7 @@ class tLog;
 class tJitterAnalyzer {
 public:
     void Collect(const tArsFeedbackRecord& record);
-    void Check(const tArsFeedbackRecord& record, uint32_t stream, uint32_t participant, tLog* log);
+    void Check(const tArsFeedbackRecord& record, uint32_t participant, tLog* log);
 
     bool HasProblem() const { return problem_; }
     void ClearProblem() { problem_ = false; }

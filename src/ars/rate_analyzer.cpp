@@ -1,6 +1,7 @@
 #include "ars/rate_analyzer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 
@@ -33,7 +34,7 @@ bool tRateAnalyzer::Begin(uint32_t now) {
 }
 
 void tRateAnalyzer::Check(const tArsFeedbackRecord& record, uint32_t sentRate, bool video,
-                          bool rising, uint32_t stream, uint32_t participant, tLog* log) {
+                          bool rising, uint32_t participant, tLog* log) {
     const uint32_t rate = record.receiveRate;
     received_ = rate;
     uint64_t allowance = 0;
@@ -43,16 +44,13 @@ void tRateAnalyzer::Check(const tArsFeedbackRecord& record, uint32_t sentRate, b
         allowance = BurstAllowance(record, sentRate);
         if (sentRate - rate > threshold + allowance) {
             problem_ = true;
-            LogPrintfSafe(
-                log, kLogFull,
-                "ARS: Rate Analyzer of Participant %u detected problem in Stream: %u, PT: "
-                "%u\tDifference of Outgoing and Incoming rates: %u more than sum of "
-                "Threshold: %u and Burst Loss: %u rates",
-                participant, stream, record.payloadType, sentRate - rate, threshold,
-                static_cast<uint32_t>(allowance));
+            LogPrintfSafe(log, kLogFull,
+                          "ARS: Rate Analyzer of Participant %u detected problem in Stream: 1, PT: "
+                          "%u\tDifference of Outgoing and Incoming rates: %u more than sum of "
+                          "Threshold: %u and Burst Loss: %u rates",
+                          participant, record.payloadType, sentRate - rate, threshold,
+                          static_cast<uint32_t>(allowance));
         }
     }
-    if (stream == lastStream_) return;
-    lastStream_ = stream;
-    if (allowance != 0) ++problems_;
+    if (!std::exchange(checked_, true) && allowance != 0) ++problems_;
 }

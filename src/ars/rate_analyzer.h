@@ -15,7 +15,7 @@ public:
     // A record comes; false while it is too early to judge.
     bool Begin(uint32_t now);
     void Check(const tArsFeedbackRecord& record, uint32_t sentRate, bool video, bool rising,
-               uint32_t stream, uint32_t participant, tLog* log);
+               uint32_t participant, tLog* log);
 
     bool HasProblem() const { return problem_; }
     void ClearProblem() { problem_ = false; }
@@ -25,7 +25,7 @@ public:
 private:
     bool problem_ = false;
     uint32_t received_ = 0;  // bit/s, of the last report
-    uint32_t lastStream_ = 0;
+    bool checked_ = false;
     uint32_t problems_ = 0;
     uint32_t startTime_;
 };
