@@ -30,7 +30,6 @@ uint32_t FecLevelOf(const tFecScheme& fec) {
 
 std::unique_ptr<tArsAudioProfile> CreateArsAudioProfile() {
     const tiSoundEncoderClass* const codec = FindBuiltinAudioCodec(CT_ZANT_V2_5);
-    if (!codec || codec->GetModeCount() == 0) return nullptr;
     std::vector<uint32_t> rates(codec->GetModeCount());
     codec->GetModes(rates, 0);
     return std::make_unique<tArsAudioProfile>(CT_ZANT_V2_5, std::move(rates),

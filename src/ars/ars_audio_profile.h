@@ -40,5 +40,5 @@ private:
     uint32_t highest_;
 };
 
-// Null when there is no such codec.
+// Of the built-in codec whose rate is adapted.
 std::unique_ptr<tArsAudioProfile> CreateArsAudioProfile();

@@ -8,6 +8,8 @@
 namespace {
 
 constexpr uint32_t kPayloadTypes = 128;
+constexpr uint32_t kReportPauseMs = 2000;
+constexpr float kCallFrameRate = 30.0f;
 
 constexpr uint32_t GetClockRate(uint32_t codecType) {
     return GetCodecKind(codecType) == CodecKind::Video ? 90000 : 8000;
@@ -20,19 +22,81 @@ constexpr bool IsSteady(uint32_t codecType) {
     return (kind == CodecKind::Audio && codecType != CT_DTMF) || kind == CodecKind::Video;
 }
 
+// The camera's best rate up to 30 pictures a second, else the next one above.
+float BestCaptureRate(tiArsChannel& channel) {
+    std::array<float, 64> rates;
+    const uint32_t count = channel.GetCaptureRates(rates);
+    float below = 0, above = 0;
+    for (uint32_t i = 0; i < std::min<size_t>(count, rates.size()); ++i) {
+        if (rates[i] <= kCallFrameRate) {
+            below = std::max(below, rates[i]);
+        } else if (above == 0 || rates[i] < above) {
+            above = rates[i];
+        }
+    }
+    if (below > 0) return below;
+    return above > 0 ? above : kCallFrameRate;
+}
+
 }  // namespace
 
-tArsStreamBinding::tArsStreamBinding(uint32_t now, uint32_t handle,
-                                     const tArsChannelFinder& channels, tLog* log,
+tArsStreamBinding::tArsStreamBinding(uint32_t now, tiArsChannel& channel,
+                                     std::atomic<uint32_t>& videosOn, tLog* log,
                                      std::unique_ptr<tiArsProfile> profile)
-    : handle_(handle), channels_(channels), ars_(now, log, std::move(profile), *this), sent_(now) {}
+    : channel_(channel),
+      videosOn_(videosOn),
+      ars_(now, log, std::move(profile), *this),
+      sent_(now) {}
 
-bool tArsStreamBinding::IsVideo() const {
-    return Profile().IsVideo();
+tArsStreamBinding::~tArsStreamBinding() {
+    if (IsVideo() && ars_.GetStream().on) --videosOn_;
 }
 
 tArsStreamProfile* tArsStreamBinding::VideoProfile() const {
     return IsVideo() ? static_cast<tArsStreamProfile*>(&Profile()) : nullptr;
+}
+
+void tArsStreamBinding::SetOn(bool on) {
+    if (IsVideo()) {
+        channel_.OnVideoRateControl(on);
+        if (ars_.GetStream().on && !on) --videosOn_;
+        if (!ars_.GetStream().on && on && ++videosOn_ == 1)
+            channel_.SetCaptureRate(BestCaptureRate(channel_));
+    }
+    ars_.SetState(on);
+}
+
+void tArsStreamBinding::ChooseCaptureRate() {
+    if (ars_.GetStream().on) channel_.SetCaptureRate(BestCaptureRate(channel_));
+}
+
+void tArsStreamBinding::SetRateRange(uint32_t now, uint32_t upper, uint32_t lower) {
+    Profile().SetRateRange(lower, upper);
+    ars_.Reevaluate(now);
+}
+
+void tArsStreamBinding::SetRate(uint32_t now, uint32_t rate) {
+    ars_.SetRate(now, rate);
+    ars_.Process(now);
+}
+
+void tArsStreamBinding::SetFrameRateRange(uint32_t now, float lowest, float highest) {
+    VideoProfile()->SetFrameRateRange(lowest, highest);
+    ars_.Reevaluate(now);
+}
+
+void tArsStreamBinding::SetGoodPoint(uint32_t now, uint32_t rate, float frameRate) {
+    VideoProfile()->SetGoodPoint({frameRate > 0 ? rate : 0, frameRate});
+    ars_.Reevaluate(now);
+}
+
+void tArsStreamBinding::DelayReports() {
+    ars_.SetReportPeriod(kReportPauseMs);
+}
+
+void tArsStreamBinding::OnEncoderChanged(uint32_t now) {
+    ResetLossStats();
+    ars_.Reevaluate(now);
 }
 
 void tArsStreamBinding::SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile) {
@@ -101,14 +165,13 @@ void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {
 }
 
 void tArsStreamBinding::OnReportDue(uint32_t now, uint32_t id) {
-    const auto channel = FindChannel();
     const auto participant = std::ranges::find(participants_, id, &Participant::id);
-    if (!active_ || !channel || participant == participants_.end()) return;
+    if (!active_ || participant == participants_.end()) return;
 
     std::array<tArsFeedbackRecord, kPayloadTypes> records;
     const uint32_t count = participant->received->BuildRecords(now, records);
     if (count == 0) return;
-    if (channel->NeedsIntraFrame(participant->ssrc)) {
+    if (channel_.NeedsIntraFrame(participant->ssrc)) {
         records[0].flags |= tArsFeedbackRecord::kWantsIntra;
     }
     std::array<uint8_t, kMaxArsReport + 3> report;  // padding needs room too
@@ -121,13 +184,13 @@ void tArsStreamBinding::OnReportDue(uint32_t now, uint32_t id) {
         record.reserved = 0;
         uint32_t added = PackArsFeedbackRecord(record, usable, size);
         if (added == 0) {
-            channel->SendArsPacket(usable.first(size));
+            channel_.SendArsPacket(usable.first(size));
             size = 0;
             added = PackArsFeedbackRecord(record, usable, 0);
         }
         size += added;
     }
-    channel->SendArsPacket(usable.first(size));
+    channel_.SendArsPacket(usable.first(size));
 }
 
 const tArsStreamBinding::SentType* tArsStreamBinding::FindSentType(uint8_t payloadType) const {
@@ -137,27 +200,22 @@ const tArsStreamBinding::SentType* tArsStreamBinding::FindSentType(uint8_t paylo
 
 void tArsStreamBinding::OnFeedback(uint32_t now, uint32_t ssrc, const tArsFeedbackRecord& record) {
     const Participant* const participant = Find(ssrc);
-    const auto channel = FindChannel();
     const SentType* const type = FindSentType(record.payloadType);
     // One channel may hear reports about another's stream.
-    if (!participant || !channel || !type || channel->GetLocalSSRC() != record.source) return;
+    if (!participant || !type || channel_.GetLocalSSRC() != record.source) return;
     // The request stands in a report's first record, whatever that is about.
-    if (record.flags & tArsFeedbackRecord::kWantsIntra) channel->RequestIntraFrame();
+    if (record.flags & tArsFeedbackRecord::kWantsIntra) channel_.RequestIntraFrame();
     if (type->measured) ars_.PushFeedback(now, participant->id, record);
 }
 
 bool tArsStreamBinding::ApplyMode(const tArsMode& mode) {
-    const auto channel = FindChannel();
-    if (!channel) return false;
-    return IsVideo() ? channel->SetVideoMode(mode.video) : channel->SetAudioMode(mode.audio);
+    return IsVideo() ? channel_.SetVideoMode(mode.video) : channel_.SetAudioMode(mode.audio);
 }
 
 bool tArsStreamBinding::GetCurrentMode(tArsMode& mode) {
-    const auto channel = FindChannel();
-    if (!channel) return false;
     tArsStreamProfile* const video = VideoProfile();
-    if (!video) return channel->GetAudioMode(mode.audio);
-    if (!channel->GetVideoMode(mode.video)) return false;
+    if (!video) return channel_.GetAudioMode(mode.audio);
+    if (!channel_.GetVideoMode(mode.video)) return false;
     if (mode.video.width != width_ || mode.video.height != height_) {
         width_ = mode.video.width;
         height_ = mode.video.height;
@@ -172,7 +230,7 @@ bool tArsStreamBinding::GetLossReport(const tArsFeedbackRecord& record,
 }
 
 void tArsStreamBinding::RequestRefresh() {
-    if (const auto channel = FindChannel()) channel->RequestIntraFrameAfterLoss();
+    channel_.RequestIntraFrameAfterLoss();
 }
 
 bool tArsStreamBinding::GetStatistics(uint32_t ssrc, uint8_t payloadType,

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -12,30 +12,41 @@
 #include "ars/loss_stat_collector.h"
 #include "ars/stream_stat_collector.h"
 
-// Null when there is no such channel, or no longer.
-using tArsChannelFinder = std::function<std::shared_ptr<tiArsChannel>(uint32_t handle)>;
-
 // Between a channel and its rate control: measures what the channel sends and receives, and turns
-// decisions into settings of its encoder. The channel's session lock guards it.
+// decisions into settings of its encoder. A participant goes by its SSRC; `now` is Clock::TickMs.
+// Each call is made under the channel's session lock, and the clock is read under it too: time must
+// not go back from call to call. False: unknown participant, or refused.
 class tArsStreamBinding final : private tiArsStreamControl {
 public:
-    tArsStreamBinding(uint32_t now, uint32_t handle, const tArsChannelFinder& channels, tLog* log,
-                      std::unique_ptr<tiArsProfile> profile);
+    // `videosOn` is shared by all channels: how many have their video adapted.
+    tArsStreamBinding(uint32_t now, tiArsChannel& channel, std::atomic<uint32_t>& videosOn,
+                      tLog* log, std::unique_ptr<tiArsProfile> profile);
+    ~tArsStreamBinding();
 
-    tArs& Manager() { return ars_; }
-    std::shared_ptr<tiArsChannel> FindChannel() const { return channels_(handle_); }
+    void SetOn(bool on);
+    void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);  // of the same kind
+    void SetRateRange(uint32_t now, uint32_t upper, uint32_t lower);
+    void SetRate(uint32_t now, uint32_t rate);
+    void Process(uint32_t now) { ars_.Process(now); }
 
-    bool IsVideo() const;
-    bool IsOn() const { return ars_.GetStream().on; }
-    void SetOn(bool on) { ars_.SetState(on); }
-    // Of the same kind as before.
-    void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);
-    tiArsProfile& Profile() const { return *ars_.GetStream().profile; }
-    tArsStreamProfile* VideoProfile() const;  // null for sound
+    // Only of video.
+    void SetScalingEnabled(bool on) { VideoProfile()->SetScalingEnabled(on); }  // or slow video
+    void SetFrameRateRange(uint32_t now, float lowest, float highest);
+    // Pictures that the client knows to be good so often at this rate. 0: he didn't say.
+    void SetGoodPoint(uint32_t now, uint32_t rate, float frameRate);
+    void SetAnalysisEnabled(bool on) {
+        ars_.SetAnalysisEnabled(on);
+    }  // the FEC that receivers want
+    void ChooseCaptureRate();  // anew, for another camera
 
     void SetActive(bool active) { active_ = active; }  // whether reports are sent
     tArsCollectorParams GetCollectorParams() const { return collectorParams_; }
     void SetCollectorParams(const tArsCollectorParams& params);
+
+    // After a mute, a hold or a change of the encoder.
+    void NoteInterruption(uint32_t now) { ars_.NoteInterruption(now); }
+    void DelayReports();
+    void OnEncoderChanged(uint32_t now);
 
     bool AddParticipant(uint32_t now, uint32_t ssrc);
     bool RemoveParticipant(uint32_t now, uint32_t ssrc);
@@ -43,6 +54,8 @@ public:
     void ResetAllParticipantStats();
     void ResetLossStats() { sent_.Clear(); }
 
+    // Packets name their participant (participantKey). Video is received when it is used, since a
+    // mended hole is none; but its way is judged as soon as it arrives.
     void OnVideoArrived(const RTP_Packet& packet);
     void OnPacketReceived(uint32_t arrival, const RTP_Packet& packet);
     void OnPacketSent(uint32_t now, const RTP_Packet& packet);
@@ -67,11 +80,14 @@ private:
     void RequestRefresh() override;
     void OnReportDue(uint32_t now, uint32_t participant) override;
 
+    bool IsVideo() const { return Profile().IsVideo(); }
+    tiArsProfile& Profile() const { return *ars_.GetStream().profile; }
+    tArsStreamProfile* VideoProfile() const;  // null for sound
     const Participant* Find(uint32_t ssrc) const;
     const SentType* FindSentType(uint8_t payloadType) const;
 
-    const uint32_t handle_;
-    const tArsChannelFinder& channels_;
+    tiArsChannel& channel_;
+    std::atomic<uint32_t>& videosOn_;
     tArs ars_;
     tLossStatCollector sent_;
     std::vector<Participant> participants_;

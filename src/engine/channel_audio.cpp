@@ -68,14 +68,11 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
 }
 
 void tChannelAudio::Close() {
-    {
-        const tLockGuard session(session_.GetLock());
-        engine_.GetArs().UnregisterStream(handle_);
-    }
     if (input_) input_->Release();
     input_ = nullptr;
     encoder_.reset();
     decoder_.reset();
+    rateControl_.reset();
     keys_.reset();
     receiveStatistics_.Clear();
     // Encoder and decoder held instances of these.
@@ -158,7 +155,7 @@ void tChannelAudio::EncodeStep(bool signalled) {
         FollowLoss();
     }
     const tLockGuard session(session_.GetLock());
-    engine_.GetArs().Process(Clock::System().TickMs(), handle_);
+    rateControl_->Process(Clock::System().TickMs());
 }
 
 // Reports tell of some seconds each: protection goes slowly, as the next one may be worse again.
@@ -233,7 +230,7 @@ bool tChannelAudio::IsOutdated(const RTP_Packet& packet) const {
 }
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
-    engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
+    rateControl_->OnPacketReceived(packet.arrivalTime, packet);
     if (GetCodecKind(packet.codecType) != CodecKind::Audio && packet.codecType != TAV_FEC) return;
     // A key's packets all carry the time when it went down: as arrivals they would look late, and
     // the voice would be held back for as long as keys last.

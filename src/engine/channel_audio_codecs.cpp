@@ -115,7 +115,7 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
         return ZEL_FAILED;
     }
     const tLockGuard session(session_.GetLock());
-    engine_.GetArs().OnEncoderChanged(Clock::System().TickMs(), handle_);
+    rateControl_->OnEncoderChanged(Clock::System().TickMs());
     return ZEL_OK;
 }
 

@@ -1,4 +1,5 @@
 // Sound in the hands of rate control.
+#include "ars/ars_audio_profile.h"
 #include "codecs/sound_codec.h"
 #include "engine/channel_audio.h"
 #include "engine/media_engine.h"
@@ -6,11 +7,11 @@
 void tChannelAudio::RegisterStream() {
     const tLockGuard session(session_.GetLock());
     const uint32_t now = Clock::System().TickMs();
-    tArsCoordinator& ars = engine_.GetArs();
-    ars.RegisterAudioStream(now, handle_, ars_.profile);
-    ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
-    ars.SetRate(now, handle_, ars_.start_rate);
-    ars.SetStreamState(handle_, ars_.enable != 0);
+    rateControl_ = std::make_unique<tArsStreamBinding>(now, *this, engine_.AdaptedVideos(), &log_,
+                                                       CreateArsAudioProfile());
+    rateControl_->SetRateRange(now, ars_.maximum_rate, ars_.minimum_rate);
+    rateControl_->SetRate(now, ars_.start_rate);
+    rateControl_->SetOn(ars_.enable != 0);
 }
 
 uint32_t tChannelAudio::GetARSParams(tZelAudioArs& params) {
@@ -30,20 +31,19 @@ uint32_t tChannelAudio::SetARSParams(const tZelAudioArs& params) {
 
     const tLockGuard session(session_.GetLock());
     const uint32_t now = Clock::System().TickMs();
-    tArsCoordinator& ars = engine_.GetArs();
     bool changed = (params.enable != 0) != (ars_.enable != 0);
-    if (changed) ars.SetStreamState(handle_, params.enable != 0);
+    if (changed) rateControl_->SetOn(params.enable != 0);
     if (params.enable) {
         if (changed || params.profile != ars_.profile) {
-            ars.SetAudioProfile(now, handle_, params.profile);
+            rateControl_->SetProfile(now, CreateArsAudioProfile());
             changed = true;
         }
         if (changed || params.maximum_rate != ars_.maximum_rate ||
             params.minimum_rate != ars_.minimum_rate) {
-            ars.SetRateRange(now, handle_, params.maximum_rate, params.minimum_rate);
+            rateControl_->SetRateRange(now, params.maximum_rate, params.minimum_rate);
         }
         if (changed || params.start_rate != ars_.start_rate) {
-            ars.SetRate(now, handle_, params.start_rate);
+            rateControl_->SetRate(now, params.start_rate);
         }
     }
     ars_ = params;
@@ -53,8 +53,8 @@ uint32_t tChannelAudio::SetARSParams(const tZelAudioArs& params) {
 void tChannelAudio::ForgetLosses() {
     if (!ars_.enable) return;
     const tLockGuard session(session_.GetLock());
-    engine_.GetArs().ResetLossStats(handle_);
-    engine_.GetArs().SetReportInterval(handle_);
+    rateControl_->ResetLossStats();
+    rateControl_->DelayReports();
 }
 
 bool tChannelAudio::GetAudioMode(tArsAudioMode& mode) {

@@ -48,8 +48,8 @@ void tChannelAudio::FillRateStatistics(uint32_t participant, uint32_t payloadTyp
                                        tZelAudioStatistics& out) {
     const tLockGuard session(session_.GetLock());
     tArsStatistics ars;
-    if (!engine_.GetArs().GetStatistics(handle_, session_.GetPeerSSRC(participant),
-                                        static_cast<uint8_t>(payloadType), ars)) {
+    if (!rateControl_->GetStatistics(session_.GetPeerSSRC(participant),
+                                     static_cast<uint8_t>(payloadType), ars)) {
         return;
     }
     out.round_trip = ars.roundTrip;

@@ -1,9 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 
-#include "ars/ars_interface.h"
+#include "ars/ars_stream_binding.h"
 #include "rtp/rtp_packet.h"
 #include "rtp/session.h"
 
@@ -60,9 +61,12 @@ public:
     virtual bool GetTimestamp(uint32_t& timestamp) = 0;
     virtual bool GetParticipantTimestamp(uint32_t participant, uint32_t& timestamp) = 0;
 
+    tArsStreamBinding& RateControl() { return *rateControl_; }  // session, while open
+
     uint32_t GetLocalSSRC() final;
     bool SendArsPacket(std::span<uint8_t> report) final;
 
 protected:
     tMediaChannel& channel_;
+    std::unique_ptr<tArsStreamBinding> rateControl_;  // there while the part is open
 };

@@ -47,13 +47,10 @@ uint32_t tChannelVideo::Open() {
 void tChannelVideo::Close() {
     if (!encoder_) return;
     if (const auto monitor = tPerfMonitor::Instance()) monitor->UnregisterChannel(handle_);
-    {
-        const tLockGuard session(session_.GetLock());
-        engine_.GetArs().UnregisterStream(handle_);
-    }
     views_.Clear();
     encoder_.reset();
     decoder_.reset();
+    rateControl_.reset();
     clientCodecs_.clear();
 }
 
@@ -206,7 +203,7 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
             }
             {
                 const tLockGuard session(session_.GetLock());
-                engine_.GetArs().Process(Clock::System().TickMs(), handle_);
+                rateControl_->Process(Clock::System().TickMs());
             }
             const uint32_t now = Clock::System().TickMs();
             if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures())
@@ -262,7 +259,7 @@ std::vector<uint32_t> tChannelVideo::GetParticipantList() {
 void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {
     const bool video = GetCodecKind(packet.codecType) == CodecKind::Video;
     if (!video && !packet.isFec) return;
-    if (video) engine_.GetArs().OnVideoArrived(packet);
+    if (video) rateControl_->OnVideoArrived(packet);
     decoder_->PushMediaPacket(packet);
 }
 
@@ -270,13 +267,13 @@ void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {
 void tChannelVideo::OnPacketsTaken(std::span<const RTP_Packet> packets) {
     const tLockGuard session(session_.GetLock());
     for (const RTP_Packet& packet : packets) {
-        engine_.GetArs().OnPacketReceived(packet.arrivalTime, packet);
+        rateControl_->OnPacketReceived(packet.arrivalTime, packet);
     }
 }
 
-void tChannelVideo::OnStreamRestarted(uint32_t stream, uint32_t participant) {
+void tChannelVideo::OnStreamRestarted(uint32_t, uint32_t participant) {
     const tLockGuard session(session_.GetLock());
-    engine_.GetArs().ResetParticipantStats(stream, participant);
+    rateControl_->ResetParticipantStats(participant);
 }
 
 void tChannelVideo::RequestKeyPictures() {

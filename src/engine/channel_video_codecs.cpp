@@ -69,7 +69,7 @@ uint32_t tChannelVideo::SetEncoder(const tZelVideoEncoder& encoder) {
         const tLockGuard session(session_.GetLock());
         const uint32_t now = Clock::System().TickMs();
         TellRateRanges(now);
-        engine_.GetArs().OnEncoderChanged(now, handle_);
+        rateControl_->OnEncoderChanged(now);
     }
     if (params.codec.codedSize) {
         configured_ = {encoder.width, encoder.height};

@@ -5,6 +5,7 @@
 #include "engine/channel_video.h"
 #include "engine/media_engine.h"
 #include "video/send/encoder_rate_mode.h"
+#include "video/video_codec_manager.h"
 
 namespace {
 
@@ -15,20 +16,20 @@ constexpr uint32_t kVideoProfile = 3;
 void tChannelVideo::RegisterStream() {
     const tLockGuard session(session_.GetLock());
     const uint32_t now = Clock::System().TickMs();
-    tArsCoordinator& ars = engine_.GetArs();
-    ars.RegisterVideoStream(now, handle_, ars_.profile);
+    rateControl_ = std::make_unique<tArsStreamBinding>(
+        now, *this, engine_.AdaptedVideos(), &log_,
+        std::make_unique<tArsStreamProfile>(VideoCodecTakesSize));
     TellRateRanges(now);
-    ars.SetRate(now, handle_, ars_.start_rate);
-    ars.SetAnalysisEnabled(handle_, ars_.automatic_fec != 0);
-    ars.SetStreamState(handle_, ars_.enable != 0);
-    ars.SetProfileMode(handle_, ars_.profile_mode);
+    rateControl_->SetRate(now, ars_.start_rate);
+    rateControl_->SetAnalysisEnabled(ars_.automatic_fec != 0);
+    rateControl_->SetOn(ars_.enable != 0);
+    rateControl_->SetScalingEnabled(ars_.profile_mode != 0);
 }
 
 void tChannelVideo::TellRateRanges(uint32_t now) {
-    tArsCoordinator& ars = engine_.GetArs();
-    ars.SetFrameRateRange(now, handle_, ars_.minimum_frame_rate, ars_.maximum_frame_rate);
-    ars.SetRateRange(now, handle_, ars_.maximum_rate, ars_.minimum_rate);
-    ars.SetGoodPoint(now, handle_, ars_.start_rate, chosenFrameRate_);
+    rateControl_->SetFrameRateRange(now, ars_.minimum_frame_rate, ars_.maximum_frame_rate);
+    rateControl_->SetRateRange(now, ars_.maximum_rate, ars_.minimum_rate);
+    rateControl_->SetGoodPoint(now, ars_.start_rate, chosenFrameRate_);
 }
 
 uint32_t tChannelVideo::GetARSParams(tZelVideoArs& params) {
@@ -60,17 +61,16 @@ void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
     ars_.profile = kVideoProfile;
     const tLockGuard session(session_.GetLock());
     const uint32_t now = Clock::System().TickMs();
-    tArsCoordinator& ars = engine_.GetArs();
-    if (wasOn && !on) ars.SetStreamState(handle_, false);
+    if (wasOn && !on) rateControl_->SetOn(false);
     TellRateRanges(now);
     if (wasOn != on || old.start_rate != ars_.start_rate) {
-        ars.SetRate(now, handle_, ars_.start_rate);
+        rateControl_->SetRate(now, ars_.start_rate);
     }
-    ars.SetProfileMode(handle_, ars_.profile_mode);
-    ars.SetAnalysisEnabled(handle_, on && ars_.automatic_fec);
+    rateControl_->SetScalingEnabled(ars_.profile_mode != 0);
+    rateControl_->SetAnalysisEnabled(on && ars_.automatic_fec);
     if (on && !wasOn) {
-        ars.SetStreamState(handle_, true);
-        ars.SetRate(now, handle_, ars_.start_rate);
+        rateControl_->SetOn(true);
+        rateControl_->SetRate(now, ars_.start_rate);
     }
 }
 
@@ -92,7 +92,7 @@ void tChannelVideo::OnCameraOpened() {
     captureRates_ = engine_.GetVideo().GetCaptureRates();
     {
         const tLockGuard session(session_.GetLock());
-        engine_.GetArs().ChooseCaptureRate(handle_);
+        rateControl_->ChooseCaptureRate();
     }
     ApplyCaptureRate();
 }
@@ -121,8 +121,8 @@ void tChannelVideo::ApplyCaptureRate() {
 void tChannelVideo::ForgetLosses() {
     if (!ars_.enable) return;
     const tLockGuard session(session_.GetLock());
-    engine_.GetArs().NoteInterruption(Clock::System().TickMs(), handle_);
-    engine_.GetArs().ResetAllParticipantStats(handle_);
+    rateControl_->NoteInterruption(Clock::System().TickMs());
+    rateControl_->ResetAllParticipantStats();
 }
 
 bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {

@@ -44,7 +44,7 @@ uint32_t tMediaChannel::Open() {
     state_ = tChannelState::Stopped;
     {
         const tLockGuard session(session_.GetLock());
-        engine_.GetArs().SetActive(handle_, reportsRates_);
+        part_.RateControl().SetActive(reportsRates_);
     }
     if (!session_.Open(!IsVideo(), IsVideo())) {
         log_.Print(kLogErrors, "Can't open session");
@@ -134,7 +134,7 @@ uint32_t tMediaChannel::StartCommon(const tZelAudioStart& start, bool hostsKnown
 
     if (reportsRates != reportsRates_) {
         const tLockGuard session(session_.GetLock());
-        engine_.GetArs().SetActive(handle_, reportsRates);
+        part_.RateControl().SetActive(reportsRates);
     }
     reportsRates_ = reportsRates;
     reportsInRtcp_ = start.rate_feedback_in_rtcp != 0;
@@ -243,15 +243,13 @@ uint32_t tMediaChannel::GetStateWord() const {
 
 uint32_t tMediaChannel::GetCollectorParams(tZelBandwidthInfo& info) {
     const tLockGuard guard(lock_), session(session_.GetLock());
-    tArsCollectorParams params;
-    if (!engine_.GetArs().GetCollectorParams(handle_, params)) return ZEL_FAILED;
+    const tArsCollectorParams params = part_.RateControl().GetCollectorParams();
     info = {params.windows, params.threshold};
     return ZEL_OK;
 }
 
 uint32_t tMediaChannel::SetCollectorParams(const tZelBandwidthInfo& info) {
     const tLockGuard guard(lock_), session(session_.GetLock());
-    return engine_.GetArs().SetCollectorParams(handle_, {info.windows, info.threshold})
-               ? ZEL_OK
-               : ZEL_FAILED;
+    part_.RateControl().SetCollectorParams({info.windows, info.threshold});
+    return ZEL_OK;
 }

@@ -9,8 +9,7 @@ void tMediaChannel::OnPeer(uint32_t peer, bool added) {
     } else {
         part_.RemoveParticipant(peer);
         newcomers_.Forget(peer);
-        engine_.GetArs().RemoveParticipant(Clock::System().TickMs(), handle_,
-                                           session_.GetPeerSSRC(peer));
+        part_.RateControl().RemoveParticipant(Clock::System().TickMs(), session_.GetPeerSSRC(peer));
     }
     if (IsVideo()) engine_.NotifyRenders();
 

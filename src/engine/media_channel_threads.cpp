@@ -69,7 +69,7 @@ int32_t tMediaChannel::SendQueuedPacket() {
         session_.PrepareBeforeFEC(packet);
         {
             const tLockGuard session(session_.GetLock());
-            engine_.GetArs().OnPacketSent(Clock::System().TickMs(), packet);
+            part_.RateControl().OnPacketSent(Clock::System().TickMs(), packet);
         }
         return session_.SendPacket(packet);
     });
@@ -108,7 +108,7 @@ void tMediaChannel::OnMediaPacket(RTP_Packet& packet) {
         case tNewcomers::Answer::Waits:
             return;
         case tNewcomers::Answer::Welcome:
-            engine_.GetArs().AddParticipant(packet.arrivalTime, handle_, packet.participantKey);
+            part_.RateControl().AddParticipant(packet.arrivalTime, packet.participantKey);
             if (first) TakeMediaPacket(*first);
             break;
         case tNewcomers::Answer::Known:
@@ -133,9 +133,9 @@ void tMediaChannel::OweEvent(std::function<void()> call) {
 void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) {
     const uint32_t now = Clock::System().TickMs();
     const uint32_t ssrc = session_.GetPeerSSRC(peer);
-    engine_.GetArs().AddParticipant(now, handle_, ssrc);  // who only listens reports too
+    part_.RateControl().AddParticipant(now, ssrc);  // who only listens reports too
     ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
-        engine_.GetArs().OnFeedback(now, handle_, ssrc, record);
+        part_.RateControl().OnFeedback(now, ssrc, record);
     });
 }
 

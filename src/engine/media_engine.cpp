@@ -140,15 +140,6 @@ uint32_t tMediaEngine::DeleteChannel(uint32_t handle) {
     return ZEL_OK;
 }
 
-std::shared_ptr<tiArsChannel> tMediaEngine::FindArsChannel(uint32_t handle) {
-    const auto channel = Channels().Find(handle);
-    return channel ? std::shared_ptr<tiArsChannel>(channel, &channel->Part()) : nullptr;
-}
-
-bool tMediaEngine::TakesPictureSize(uint32_t codecType, uint32_t width, uint32_t height) {
-    return VideoCodecTakesSize(codecType, width, height);
-}
-
 std::shared_ptr<tMediaChannel> tMediaEngine::FindChannel(uint32_t handle) const {
     return Channels().Find(handle);
 }

@@ -5,7 +5,6 @@
 #include <memory>
 #include <span>
 
-#include "ars/ars_coordinator.h"
 #include "base/log.h"
 #include "base/message_hub.h"
 #include "base/notification_control.h"
@@ -49,7 +48,7 @@ public:
     tObjectRegistry& GetObjects() { return objects_; }
     tEngineAudio& GetAudio() { return audio_; }
     tEngineVideo& GetVideo() { return video_; }
-    tArsCoordinator& GetArs() { return ars_; }
+    std::atomic<uint32_t>& AdaptedVideos() { return adaptedVideos_; }  // how many channels
 
     // What the channels want of the camera, and what it gives them.
     tZelSize GetRequiredVideoSize();  // 0: no channel wants one
@@ -65,8 +64,6 @@ public:
 private:
     uint32_t Open(uint32_t kinds);
     void Close();
-    static std::shared_ptr<tiArsChannel> FindArsChannel(uint32_t handle);
-    static bool TakesPictureSize(uint32_t codecType, uint32_t width, uint32_t height);
     static void Destroy(std::unique_ptr<tMediaEngine> engine);
 
     uint32_t lastHandle_ = 0;
@@ -76,7 +73,7 @@ private:
     tObjectRegistry objects_;
     tNotificationControl notifications_;
     tMessageHub messages_{&log_};
-    tArsCoordinator ars_{log_, FindArsChannel, TakesPictureSize};
+    std::atomic<uint32_t> adaptedVideos_{0};
     tEngineAudio audio_{*this};
     tEngineVideo video_{*this};
     std::atomic<bool> sampleTrace_{false};

@@ -73,7 +73,7 @@ uint32_t ZelVideoGetCaptureFrameRate(float* rate) {
 
 uint32_t ZelVideoSetCaptureFrameRate(float rate) {
     return WithEngine([&](auto& engine) -> uint32_t {
-        if (engine.GetArs().IsVideoOn()) return ZEL_OK;  // it chooses the rate
+        if (engine.AdaptedVideos() != 0) return ZEL_OK;  // it chooses the rate
         return engine.GetVideo().SetCaptureFrameRate(rate, 0);
     });
 }

@@ -77,7 +77,6 @@ enum class LockRank : int {
     RtpLibrary,
     Transport,
     DumpWriter,
-    ArsStreamMap,
     ArsCollector,
     ReceiveStatistics,
     CallbackReference,

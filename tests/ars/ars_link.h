@@ -5,8 +5,9 @@
 #include <random>
 #include <vector>
 
-#include "ars/ars_coordinator.h"
+#include "ars/ars_audio_profile.h"
 #include "ars/ars_feedback.h"
+#include "ars/ars_stream_binding.h"
 #include "base/codec_types.h"
 #include "base/log.h"
 #include "rtp/rtp_packet.h"
@@ -25,18 +26,18 @@ public:
     // The clock wraps on the way.
     explicit tArsLink(uint32_t seed = 7) : now_(0xFFFF0000 + seed), random_(seed) {
         for (uint32_t handle : {kCaller, kCalled}) {
-            coordinator_.RegisterAudioStream(now_, handle, 0);
-            coordinator_.SetActive(handle, true);
-            coordinator_.AddParticipant(now_, handle, Other(handle));
+            ends_[handle - 1].rateControl = std::make_unique<tArsStreamBinding>(
+                now_, *ends_[handle - 1].channel, videosOn_, &log_, CreateArsAudioProfile());
+            RateControl(handle).AddParticipant(now_, Other(handle));
         }
     }
 
     // As a client does that switches rate control on.
     void Adapt(uint32_t handle, uint32_t maximum, uint32_t minimum, uint32_t start) {
-        coordinator_.SetStreamState(handle, true);
-        coordinator_.SetAudioProfile(now_, handle, 0);
-        coordinator_.SetRateRange(now_, handle, maximum, minimum);
-        coordinator_.SetRate(now_, handle, start);
+        RateControl(handle).SetOn(true);
+        RateControl(handle).SetProfile(now_, CreateArsAudioProfile());
+        RateControl(handle).SetRateRange(now_, maximum, minimum);
+        RateControl(handle).SetRate(now_, start);
     }
 
     void Run(uint32_t ms) {
@@ -45,7 +46,7 @@ public:
             for (uint32_t handle : {kCaller, kCalled}) {
                 Ends& end = ends_[handle - 1];
                 if (now_ % 20 == 0) Speak(handle, end);
-                if (now_ % 20 == 7) coordinator_.Process(now_, handle);
+                if (now_ % 20 == 7) RateControl(handle).Process(now_);
                 while (!end.underway.empty() && end.underway.front().arrival <= now_) {
                     Deliver(Other(handle), end.underway.front());
                     end.underway.pop_front();
@@ -61,7 +62,7 @@ public:
     uint32_t ParityPackets(uint32_t handle) const { return ends_[handle - 1].paritySequence; }
     // How long what the caller sends now waits for its turn.
     double QueueMs() const { return std::max(ends_[0].queueFree - double(now_), 0.0); }
-    tArsCoordinator& Coordinator() { return coordinator_; }
+    tArsStreamBinding& RateControl(uint32_t handle) { return *ends_[handle - 1].rateControl; }
     tLog& Log() { return log_; }
 
     // Voice packets of the caller since the last call.
@@ -104,7 +105,8 @@ private:
     };
 
     struct Ends {
-        std::shared_ptr<tFakeChannel> channel;
+        std::unique_ptr<tFakeChannel> channel;
+        std::unique_ptr<tArsStreamBinding> rateControl{};
         std::deque<Datagram> underway{};
         double queueFree = 0;  // when the link has sent all that waits
         uint32_t frames = 0;
@@ -139,8 +141,7 @@ private:
     }
 
     void Send(uint32_t handle, RTP_Packet packet, std::vector<uint8_t> report) {
-        packet.streamKey = handle;
-        coordinator_.OnPacketSent(now_, packet);
+        RateControl(handle).OnPacketSent(now_, packet);
         const Way way = handle == kCaller ? forward : Way{};
         Ends& end = ends_[handle - 1];
         const bool voice = handle == kCaller && packet.codecType == CT_ZANT_V2_5;
@@ -157,22 +158,20 @@ private:
     void Deliver(uint32_t handle, Datagram& datagram) {
         if (datagram.packet.codecType == TAV_STAT) {
             ParseArsFeedback(datagram.report, [&](const tArsFeedbackRecord& record) {
-                coordinator_.OnFeedback(now_, handle, Other(handle), record);
+                RateControl(handle).OnFeedback(now_, Other(handle), record);
             });
             return;
         }
-        datagram.packet.streamKey = handle;
         datagram.packet.participantKey = Other(handle);
-        coordinator_.OnPacketReceived(now_, datagram.packet);
+        RateControl(handle).OnPacketReceived(now_, datagram.packet);
     }
 
     uint64_t now_;  // ms
     uint32_t sent_ = 0, lost_ = 0;
     std::mt19937 random_;
     std::uniform_real_distribution<double> chance_{0, 1};
-    std::array<Ends, 2> ends_{Ends{std::make_shared<tFakeChannel>(*this, kCaller)},
-                              Ends{std::make_shared<tFakeChannel>(*this, kCalled)}};
     tLog log_{"ArsLink.log"};
-    tArsCoordinator coordinator_{log_,
-                                 [this](uint32_t handle) { return ends_[handle - 1].channel; }};
+    std::atomic<uint32_t> videosOn_{0};
+    std::array<Ends, 2> ends_{Ends{std::make_unique<tFakeChannel>(*this, kCaller)},
+                              Ends{std::make_unique<tFakeChannel>(*this, kCalled)}};
 };

@@ -116,25 +116,13 @@ TEST(Ars, TellsTheClientOfTheWay) {
     link.Run(20000);
     tArsStatistics statistics;
     ASSERT_TRUE(
-        link.Coordinator().GetStatistics(tArsLink::kCaller, tArsLink::kCalled, 120, statistics));
+        link.RateControl(tArsLink::kCaller).GetStatistics(tArsLink::kCalled, 120, statistics));
     EXPECT_NEAR(statistics.roundTrip, 62, 5);
     ASSERT_TRUE(
-        link.Coordinator().GetStatistics(tArsLink::kCalled, tArsLink::kCaller, 120, statistics));
+        link.RateControl(tArsLink::kCalled).GetStatistics(tArsLink::kCaller, 120, statistics));
     EXPECT_GT(statistics.losses.bursts, 0u);
     EXPECT_GT(statistics.losses.burstLoss, statistics.losses.gapLoss);
-    EXPECT_FALSE(link.Coordinator().GetStatistics(tArsLink::kCalled, 99, 120, statistics));
-}
-
-TEST(Ars, RefusesStreamsThatItDoesNotKnow) {
-    tArsLink link;
-    tArsCoordinator& coordinator = link.Coordinator();
-    EXPECT_FALSE(coordinator.RegisterAudioStream(0, tArsLink::kCaller, 0));
-    EXPECT_FALSE(coordinator.RegisterAudioStream(0, 0, 0));
-    EXPECT_FALSE(coordinator.RegisterAudioStream(0, 7, 1));
-    EXPECT_FALSE(coordinator.SetRate(0, 7, 10000));
-    EXPECT_FALSE(coordinator.SetFrameRateRange(0, tArsLink::kCaller, 5, 30));
-    EXPECT_TRUE(coordinator.UnregisterStream(tArsLink::kCaller));
-    EXPECT_FALSE(coordinator.UnregisterStream(tArsLink::kCaller));
+    EXPECT_FALSE(link.RateControl(tArsLink::kCalled).GetStatistics(99, 120, statistics));
 }
 
 TEST(ArsAudioProfile, TriesProtectionBeforeTheNextRate) {

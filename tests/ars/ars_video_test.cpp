@@ -3,8 +3,8 @@
 
 #include <random>
 
-#include "ars/ars_coordinator.h"
 #include "ars/ars_feedback.h"
+#include "ars/ars_stream_binding.h"
 #include "ars/video_mode_range.h"
 #include "base/codec_types.h"
 #include "base/log.h"
@@ -89,7 +89,7 @@ TEST(VideoModeTable, GrowsWithThePicture) {
 // One video channel, and the reports that it gets.
 class ArsVideo : public testing::Test {
 protected:
-    static constexpr uint32_t kStream = 5, kPeer = 77;
+    static constexpr uint32_t kPeer = 77;
 
     struct tFakeChannel final : tiArsChannel {
         uint32_t GetLocalSSRC() override { return 1234; }
@@ -115,13 +115,12 @@ protected:
     };
 
     ArsVideo() {
-        channel_->mode.width = 352;
-        channel_->mode.height = 288;
-        coordinator_.RegisterVideoStream(now_, kStream, 3);
-        coordinator_.SetRateRange(now_, kStream, 2000000, 50000);
-        coordinator_.AddParticipant(now_, kStream, kPeer);
-        coordinator_.SetStreamState(kStream, true);
-        coordinator_.SetRate(now_, kStream, 300000);
+        channel_.mode.width = 352;
+        channel_.mode.height = 288;
+        rateControl_.SetRateRange(now_, 2000000, 50000);
+        rateControl_.AddParticipant(now_, kPeer);
+        rateControl_.SetOn(true);
+        rateControl_.SetRate(now_, 300000);
         record_.source = 1234;
         record_.payloadType = 34;
         record_.flags = 0x1FEF;
@@ -135,28 +134,27 @@ protected:
         packet.codecType = CT_VIDEO_H264;
         packet.payloadType = 34;
         packet.payloadSize = 1000;
-        packet.streamKey = kStream;
         packet.participantKey = kPeer;
         RTP_Packet parity = packet;
         parity.codecType = TAV_FEC;
         parity.payloadType = 125;
         for (const uint32_t end = now_ + ms; now_ != end; now_ += 10) {
             packet.sequence = ++sequence_;
-            coordinator_.OnPacketSent(now_, packet);
-            coordinator_.OnPacketReceived(now_, packet);
+            rateControl_.OnPacketSent(now_, packet);
+            rateControl_.OnPacketReceived(now_, packet);
             if (now_ / 5000 % 2) {
                 ++parity.sequence;
-                coordinator_.OnPacketSent(now_, parity);
-                coordinator_.OnPacketReceived(now_, parity);
+                rateControl_.OnPacketSent(now_, parity);
+                rateControl_.OnPacketReceived(now_, parity);
             }
-            coordinator_.Process(now_, kStream);
+            rateControl_.Process(now_);
             if (sequence_ % 30 == 0) Report();
         }
     }
     void Report() {
         record_.lastSequence = sequence_;
         record_.holdTime = 0;
-        coordinator_.OnFeedback(now_, kStream, kPeer, record_);
+        rateControl_.OnFeedback(now_, kPeer, record_);
         record_.flags &= ~tArsFeedbackRecord::kWantsIntra;
     }
 
@@ -164,40 +162,41 @@ protected:
     uint16_t sequence_ = 0;
     tArsFeedbackRecord record_;
     tLog log_{"ArsVideo.log"};
-    std::shared_ptr<tFakeChannel> channel_ = std::make_shared<tFakeChannel>();
-    tArsCoordinator coordinator_{
-        log_, [this](uint32_t handle) { return handle == kStream ? channel_ : nullptr; }, TakesAll};
+    tFakeChannel channel_;
+    std::atomic<uint32_t> videosOn_{0};
+    tArsStreamBinding rateControl_{now_, channel_, videosOn_, &log_,
+                                   std::make_unique<tArsStreamProfile>(TakesAll)};
 };
 
 TEST_F(ArsVideo, GrowsWhileAllArrivesAndGivesWayToLosses) {
-    EXPECT_EQ(channel_->mode.bitrate, 300000u);
+    EXPECT_EQ(channel_.mode.bitrate, 300000u);
     Run(15000);
-    const uint32_t grown = channel_->mode.bitrate;
+    const uint32_t grown = channel_.mode.bitrate;
     EXPECT_GE(grown, 375000u);
-    EXPECT_EQ(channel_->refreshes, 0);
+    EXPECT_EQ(channel_.refreshes, 0);
 
     record_.lost += 3;
     Report();
-    EXPECT_LE(channel_->mode.bitrate, grown * 7 / 8);
-    EXPECT_EQ(channel_->refreshes, 1);
+    EXPECT_LE(channel_.mode.bitrate, grown * 7 / 8);
+    EXPECT_EQ(channel_.refreshes, 1);
 }
 
 TEST_F(ArsVideo, CountsTheLossesOfEachReceiverForItself) {
     constexpr uint32_t kOther = kPeer + 1;
-    coordinator_.AddParticipant(now_, kStream, kOther);
+    rateControl_.AddParticipant(now_, kOther);
     tArsFeedbackRecord other = record_;
     other.lost = 1;  // of long ago
     for (int i = 0; i < 50; ++i) {
         Run(300);
         other.lastSequence = sequence_;
-        coordinator_.OnFeedback(now_, kStream, kOther, other);
+        rateControl_.OnFeedback(now_, kOther, other);
     }
-    EXPECT_GE(channel_->mode.bitrate, 375000u);
-    EXPECT_EQ(channel_->refreshes, 0);
+    EXPECT_GE(channel_.mode.bitrate, 375000u);
+    EXPECT_EQ(channel_.refreshes, 0);
 }
 
 TEST_F(ArsVideo, StaysWithinItsRangeWhateverReportsSay) {
-    coordinator_.SetAnalysisEnabled(kStream, true);
+    rateControl_.SetAnalysisEnabled(true);
     std::mt19937 random(1);
     const auto any = [&] { return random() % 4 ? random() >> random() % 32 : 0xFFFFFFFF; };
     for (int i = 0; i < 20000; ++i) {
@@ -213,9 +212,9 @@ TEST_F(ArsVideo, StaysWithinItsRangeWhateverReportsSay) {
         record.lost = uint16_t(any());
         record.fecData = uint8_t(any());
         record.fecParity = uint8_t(any());
-        coordinator_.OnFeedback(now_, kStream, kPeer, record);
-        ASSERT_GE(channel_->mode.bitrate, 2900u);  // a picture in 10 s
-        ASSERT_LE(channel_->mode.bitrate, 1320000u);
+        rateControl_.OnFeedback(now_, kPeer, record);
+        ASSERT_GE(channel_.mode.bitrate, 2900u);  // a picture in 10 s
+        ASSERT_LE(channel_.mode.bitrate, 1320000u);
     }
 }
 
@@ -223,13 +222,12 @@ TEST_F(ArsVideo, ReportsOnlyWhatIsNew) {
     RTP_Packet packet;
     packet.codecType = CT_VIDEO_H264;
     packet.payloadType = 34;
-    packet.streamKey = kStream;
     packet.participantKey = kPeer;
-    coordinator_.OnPacketReceived(now_, packet);
-    for (int i = 0; i < 3000; ++i) coordinator_.Process(now_ += 10, kStream);
-    EXPECT_EQ(channel_->reports, 1);
+    rateControl_.OnPacketReceived(now_, packet);
+    for (int i = 0; i < 3000; ++i) rateControl_.Process(now_ += 10);
+    EXPECT_EQ(channel_.reports, 1);
     Run(10'000);
-    EXPECT_GT(channel_->reports, 25);
+    EXPECT_GT(channel_.reports, 25);
 }
 
 TEST_F(ArsVideo, TakesNoMemoryOnceItRuns) {
@@ -241,38 +239,38 @@ TEST_F(ArsVideo, TakesNoMemoryOnceItRuns) {
 }
 
 TEST_F(ArsVideo, PassesRequestsForIntraPicturesAndFecOn) {
-    coordinator_.SetAnalysisEnabled(kStream, true);
+    rateControl_.SetAnalysisEnabled(true);
     Run(1000);
-    EXPECT_EQ(channel_->mode.fecParity, 0);
+    EXPECT_EQ(channel_.mode.fecParity, 0);
     record_.flags |= tArsFeedbackRecord::kWantsIntra;
     record_.fecData = 4;
     record_.fecParity = 1;
     Report();
-    EXPECT_EQ(channel_->intraRequests, 1);
-    EXPECT_EQ(channel_->mode.fecData, 4);
-    EXPECT_EQ(channel_->mode.fecParity, 1);
+    EXPECT_EQ(channel_.intraRequests, 1);
+    EXPECT_EQ(channel_.mode.fecData, 4);
+    EXPECT_EQ(channel_.mode.fecParity, 1);
 
     // The record that carries the request may be about parity.
     Run(10000);
     record_.flags |= tArsFeedbackRecord::kWantsIntra;
     record_.payloadType = 125;
     Report();
-    EXPECT_EQ(channel_->intraRequests, 2);
+    EXPECT_EQ(channel_.intraRequests, 2);
 
     record_.source = 99;  // about somebody else's pictures
     record_.flags |= tArsFeedbackRecord::kWantsIntra;
     Report();
-    EXPECT_EQ(channel_->intraRequests, 2);
+    EXPECT_EQ(channel_.intraRequests, 2);
 }
 
 TEST_F(ArsVideo, ChoosesTheCamerasRateForACall) {
     for (const auto& [offered, chosen] :
          {std::pair{std::vector<float>{15, 25, 60}, 25.0f},
           std::pair{std::vector<float>{60, 50}, 50.0f}, std::pair{std::vector<float>{}, 30.0f}}) {
-        coordinator_.SetStreamState(kStream, false);
-        channel_->offered = offered;
-        coordinator_.SetStreamState(kStream, true);
-        EXPECT_EQ(channel_->captureRate, chosen);
+        rateControl_.SetOn(false);
+        channel_.offered = offered;
+        rateControl_.SetOn(true);
+        EXPECT_EQ(channel_.captureRate, chosen);
     }
 }
 

@@ -3,8 +3,8 @@
 
 #include <functional>
 
-#include "ars/ars_coordinator.h"
 #include "ars/ars_feedback.h"
+#include "ars/ars_stream_binding.h"
 #include "support/line.h"
 #include "video/send/encoder_rate_mode.h"
 #include "video/video_end.h"
@@ -23,13 +23,12 @@ public:
         : VideoEnd(clock, number, this), handle_(number), clock_(clock), channel_(*this) {
         receiving.rtxJBDelay = 500;
         net.session.SetRetransmitWindow(1000);
-        ars_.RegisterVideoStream(clock.TickMs(), handle_, 3);
-        ars_.SetRateRange(clock.TickMs(), handle_, 2'000'000, 50'000);
-        ars_.SetFrameRateRange(clock.TickMs(), handle_, 5, 30);
-        ars_.SetStreamState(handle_, true);
+        ars_.SetRateRange(clock.TickMs(), 2'000'000, 50'000);
+        ars_.SetFrameRateRange(clock.TickMs(), 5, 30);
+        ars_.SetOn(true);
     }
-    void Switch(bool on) { ars_.SetStreamState(handle_, on); }
-    void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), handle_, rate); }
+    void Switch(bool on) { ars_.SetOn(on); }
+    void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), rate); }
     uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
 
     // What the channel's threads do in a millisecond.
@@ -39,7 +38,7 @@ public:
         net.session.Process();
         if (now % 20 == 0) {
             decoder.ProcessDecode();
-            ars_.Process(clock_.TickMs(), handle_);
+            ars_.Process(clock_.TickMs());
         }
         if (now % 300 == 0) RequestMissingKeyPictures();
         for (Bytes& bytes : std::exchange(net.rtp, {})) Send(out, {false, std::move(bytes)}, now);
@@ -100,19 +99,18 @@ private:
     }
     void OnPacketsTaken(std::span<const RTP_Packet> packets) override {
         for (const RTP_Packet& packet : packets) {
-            ars_.AddParticipant(clock_.TickMs(), handle_, packet.participantKey);
+            ars_.AddParticipant(clock_.TickMs(), packet.participantKey);
             ars_.OnPacketReceived(packet.arrivalTime, packet);
         }
     }
-    void OnStreamRestarted(uint32_t stream, uint32_t participant) override {
-        ars_.ResetParticipantStats(stream, participant);
+    void OnStreamRestarted(uint32_t, uint32_t participant) override {
+        ars_.ResetParticipantStats(participant);
     }
     void OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) override {
         const uint32_t now = clock_.TickMs(), ssrc = net.session.GetPeerSSRC(peer);
-        ars_.AddParticipant(now, handle_, ssrc);
-        ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
-            ars_.OnFeedback(now, handle_, ssrc, record);
-        });
+        ars_.AddParticipant(now, ssrc);
+        ParseArsFeedback(
+            data, [&](const tArsFeedbackRecord& record) { ars_.OnFeedback(now, ssrc, record); });
     }
     void OnRetransmit(uint32_t, uint32_t length, uint16_t) override { queue.AddSentBytes(length); }
 
@@ -131,12 +129,10 @@ private:
     tPacketSinkFor<std::function<bool(RTP_Packet&)>> sender_{
         [this](RTP_Packet& packet) { return SendPacket(packet); }};
     tLog log_{"RateControl.log"};
-    tArsCoordinator ars_{log_,
-                         [this](uint32_t) {
-                             return std::shared_ptr<tiArsChannel>(std::shared_ptr<void>(),
-                                                                  &channel_);
-                         },
-                         [](uint32_t, uint32_t, uint32_t) { return true; }};
+    std::atomic<uint32_t> videosOn_{0};
+    tArsStreamBinding ars_{
+        clock_.TickMs(), channel_, videosOn_, &log_,
+        std::make_unique<tArsStreamProfile>([](uint32_t, uint32_t, uint32_t) { return true; })};
 };
 
 class AdaptedCall : public testing::Test {
