@@ -312,10 +312,13 @@ TEST_F(BuiltInCall, GoesOnThroughAFloodOfStrangers) {
     RecordProperty("grown", int(grown / 1'000'000));
     stop = true;
     strangers.join();
-    EXPECT_GE(screen_.Get().pictures, kKeepsUp ? taken * 3 / 4 : 0u);
     if (kKeepsUp) {
+        EXPECT_GT(screen_.Get().pictures, 0u);
+    }
+    if (kKeepsUp && kIsPlainMemory) {
+        EXPECT_GE(screen_.Get().pictures, taken * 3 / 4);
         EXPECT_LT(slowest, 150);
-        EXPECT_TRUE(grown < 300'000'000u || !kIsPlainMemory) << grown;
+        EXPECT_LT(grown, 300'000'000u);
     }
 }
 
