@@ -9,8 +9,9 @@
 #include "audio/playback/playback_map.h"
 #include "audio/wizard/audio_wizard.h"
 
-// The audio side of the engine: owns its parts and brings them together. The engine's calls come
-// from one thread at a time, under the caller's own lock, and never from a data callback.
+// The audio side of the engine: owns the control of the devices, the way of the samples between
+// them, playback, wizard and microphone search. The engine's calls come from one thread at a time,
+// under the caller's own lock, and never from a data callback.
 class tSpeechEnh final : private tiAudioInterfaceSink, private tiMixerHost {
 public:
     // `events` gets device events (records beginning with a tNotification); `timers` and `messages`
