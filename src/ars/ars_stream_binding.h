@@ -29,14 +29,15 @@ public:
     void SetRate(uint32_t now, uint32_t rate);
     void Process(uint32_t now) { ars_.Process(now); }
 
-    // Only of video.
-    void SetScalingEnabled(bool on) { VideoProfile()->SetScalingEnabled(on); }  // or slow video
+    // The next five are for video only.
+
+    // Whether pictures may get smaller; else there are only fewer of them.
+    void SetScalingEnabled(bool on) { VideoProfile()->SetScalingEnabled(on); }
     void SetFrameRateRange(uint32_t now, float lowest, float highest);
     // Pictures that the client knows to be good so often at this rate. 0: he didn't say.
     void SetGoodPoint(uint32_t now, uint32_t rate, float frameRate);
-    void SetAnalysisEnabled(bool on) {
-        ars_.SetAnalysisEnabled(on);
-    }  // the FEC that receivers want
+    // Whether parity packets follow what the receivers want.
+    void SetAnalysisEnabled(bool on) { ars_.SetAnalysisEnabled(on); }
     void ChooseCaptureRate();  // anew, for another camera
 
     void SetActive(bool active) { active_ = active; }  // whether reports are sent
