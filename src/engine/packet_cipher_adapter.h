@@ -3,7 +3,8 @@
 #include <cstdint>
 #include <span>
 
-#include "rtp/session.h"
+#include "base/owed_calls.h"
+#include "rtp/session_cipher.h"
 #include "zelaudiolib.h"
 
 // The client's cipher callbacks as a session calls them.

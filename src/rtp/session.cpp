@@ -108,7 +108,7 @@ void tSession::Reset() {
 void tSession::RemoveAllPeers() {
     while (!peers_.empty()) RemovePeer(peers_.begin());
     lostSsrc_ = 0;
-    keepAlive_.clear();
+    cipher_.ForgetSent();
     sent_.Clear();
 }
 
@@ -209,15 +209,12 @@ void tSession::SetTransport(tTransport* transport, bool rtcpEnabled) {
 
 void tSession::SetEncryption(tPacketCipher* cipher) {
     tLockGuard guard(lock_);
-    cipher_ = cipher;
-    keepAlive_.clear();
-    if (!cipher) seen_.reset();
-    if (cipher && !seen_) seen_ = std::make_unique<tSeenPackets>();
+    cipher_.Set(cipher);
 }
 
 tPacketCipher* tSession::GetEncryption() {
     tLockGuard guard(lock_);
-    return cipher_;
+    return cipher_.Get();
 }
 
 uint32_t tSession::GetSSRC() {

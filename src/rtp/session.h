@@ -15,8 +15,8 @@
 #include "platform/lock.h"
 #include "rtp/peer_alarms.h"
 #include "rtp/rtp_library.h"
-#include "rtp/seen_packets.h"
 #include "rtp/sent_packets.h"
+#include "rtp/session_cipher.h"
 #include "rtp/session_dump.h"
 #include "rtp/session_services.h"
 #include "rtp/source_track.h"
@@ -56,18 +56,6 @@ struct tPayloadTypeItem {
     uint32_t codecType;
     uint8_t payloadType;  // 128 and above: take the codec out of the map
     uint32_t clockRate;   // 0: the codec's own
-};
-
-// Each returns the bytes written to `output`, 0 to refuse.
-class tPacketCipher {
-public:
-    virtual uint32_t EncryptRTP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
-    virtual uint32_t EncryptRTCP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
-    virtual uint32_t DecryptRTP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
-    virtual uint32_t DecryptRTCP(std::span<const uint8_t> input, std::span<uint8_t> output) = 0;
-
-protected:
-    ~tPacketCipher() = default;
 };
 
 // The RTP side of one media channel: its own stream, the peers, reports, retransmission, alarms.
@@ -166,10 +154,10 @@ private:
         uint32_t mask = ZEL_INFO_SSRC;  // what is known of it, but for the mixer
         uint32_t mixer = 0;             // through which alone it is heard; read it with MixerOf
         tSourceTrack track;
-        tSeenPackets::Mark newest = 0;   // of an encrypted call
-        bool moved = false;              // it was followed to another address
-        bool present = false;            // it has sent media or a report of RTCP
-        std::vector<std::string> texts;  // empty until the first item arrives
+        tSessionCipher::Mark newest = 0;  // of an encrypted call
+        bool moved = false;               // it was followed to another address
+        bool present = false;             // it has sent media or a report of RTCP
+        std::vector<std::string> texts;   // empty until the first item arrives
 
         // Their ages hold the tick, until somebody asks.
         tZelReceiverReport aboutPeer{};
@@ -221,13 +209,9 @@ private:
     Peer* FindPeer(uint32_t id);
     uint32_t MixerOf(const Peer& peer) const;  // 0: heard directly, or the mixer is gone
 
-    using CipherCall = uint32_t (tPacketCipher::*)(std::span<const uint8_t>, std::span<uint8_t>);
-    // Empty when the cipher refuses; the bytes as they are without a cipher.
-    std::span<uint8_t> RunCipher(CipherCall call, std::span<uint8_t> input,
-                                 std::vector<uint8_t>& room, size_t roomSize);
     void NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now);
     bool LooksLikeRtcp(std::span<const uint8_t> packet) const;
-    bool HandleRepeated(uint32_t source, tSeenPackets::Mark mark, uint32_t now);
+    bool HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32_t now);
     void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
     bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,
                   uint32_t now);
@@ -273,7 +257,7 @@ private:
     tLock lock_{LockRank::Session, "session"};
     tiSessionListener* listener_ = nullptr;
     tTransport* transport_ = nullptr;
-    tPacketCipher* cipher_ = nullptr;
+    tSessionCipher cipher_;
     bool video_ = false;
     std::atomic<bool> rtcpEnabled_{false};
 
@@ -302,11 +286,8 @@ private:
     std::vector<SentReport> sentReports_;       // newest first
     tZelSenderReport lastSenderReport_{};
 
-    std::unique_ptr<tSeenPackets> seen_;  // while there is a cipher
-
     uint16_t lastSequence_ = 0;
-    uint32_t lastTimestamp_ = 0;      // as it went out
-    std::vector<uint8_t> keepAlive_;  // the last of them, enciphered
+    uint32_t lastTimestamp_ = 0;  // as it went out
     tSentPackets sent_;
 
     std::vector<AppPayload> appPayloads_;
@@ -317,8 +298,6 @@ private:
 
     // Room that is used again, so that packets cost no allocation.
     std::vector<uint8_t> wire_;
-    std::vector<uint8_t> encrypted_;
-    std::vector<uint8_t> plain_;
     std::vector<RTCP_Packet> inRecords_;
     std::vector<RTCP_Packet> outRecords_;
 };

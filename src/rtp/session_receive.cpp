@@ -6,31 +6,17 @@
 #include "rtp/session.h"
 #include "rtp/transport.h"
 
-std::span<uint8_t> tSession::RunCipher(CipherCall call, std::span<uint8_t> input,
-                                       std::vector<uint8_t>& room, size_t roomSize) {
-    if (cipher_ == nullptr) return input;
-    if (room.size() < roomSize) room.resize(roomSize);
-    const std::span<uint8_t> output = std::span(room).first(roomSize);
-    const tClientCallScope scope(ClientCall::Data);
-    const uint32_t size = (cipher_->*call)(input, output);
-    return size <= output.size() ? output.first(size) : std::span<uint8_t>();
-}
-
 bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs) {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
-    const tSeenPackets::Mark mark = seen_ ? tSeenPackets::MarkOf(data) : 0;
-    if (const uint32_t source = seen_ ? seen_->Find(mark) : 0) {
-        return HandleRepeated(source, mark, now);
-    }
+    const tSessionCipher::Mark mark = cipher_.MarkOf(data);
+    if (const uint32_t source = cipher_.FindSeen(mark)) return HandleRepeated(source, mark, now);
     // Some ends send both kinds to one port. A cipher may cover the byte that tells them apart.
     const std::span<uint8_t> datagram = data;
     const bool looksLikeRtcp = LooksLikeRtcp(data);
-    if (!looksLikeRtcp || cipher_) {
-        data = RunCipher(&tPacketCipher::DecryptRTP, data, plain_, 2 * data.size());
-    }
+    if (!looksLikeRtcp || cipher_.Get()) data = cipher_.DecryptRtp(data);
     if (looksLikeRtcp && (data.size() < 2 || data[1] == datagram[1])) {
         return ReceiveRtcp(sender, datagram);
     }
@@ -44,7 +30,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
         return RTP_MultiSessionUnpack(*channel_, packet, sender, now);
     });
     Peer* const peer = FindPeer(packet.source);
-    if (peer && seen_) seen_->Add(mark, peer->id);
+    if (peer) cipher_.NoteSeen(mark, peer->id);
     if (!unpacked) {
         // A keep-alive has a payload type that nobody plays.
         if (peer && data.size() == RTP_Packet::kHeaderSize) {
@@ -85,7 +71,7 @@ bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
 }
 
 // Whoever is muted repeats his newest packet: that plays nothing, but shows that he is there.
-bool tSession::HandleRepeated(uint32_t source, tSeenPackets::Mark mark, uint32_t now) {
+bool tSession::HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32_t now) {
     Peer* const peer = FindPeer(source);
     if (peer == nullptr || peer->newest != mark) return false;
     OnActivity(*peer, now);
@@ -141,7 +127,7 @@ bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
     }
     const uint16_t sequence = ReadBig16(&packet[2]);
     // Who is muted only sends keep-alives. Of an encrypted call anybody could repeat one.
-    if (cipher_ == nullptr && packet.size() == RTP_Packet::kHeaderSize &&
+    if (cipher_.Get() == nullptr && packet.size() == RTP_Packet::kHeaderSize &&
         track.IsNewest(sequence)) {
         return true;
     }
@@ -199,7 +185,7 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     if (channel_ == nullptr) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
-    data = RunCipher(&tPacketCipher::DecryptRTCP, data, plain_, 2 * data.size());
+    data = cipher_.DecryptRtcp(data);
 
     uint32_t count = 0;
     if (!CheckLibrary("RTCP_MultiSessionCalcPacketsInBuffer",

@@ -37,16 +37,13 @@ bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool 
                         bool remember) {
     const uint32_t now = clock_.TickMs();
     dump_.Sent(wire, packet.codecType, now);
-    wire = RunCipher(&tPacketCipher::EncryptRTP, wire, encrypted_, 2 * wire.size() + 64);
+    wire = cipher_.EncryptRtp(wire);
     if (wire.empty()) return false;
     if (keep && video_ && rtcpEnabled_ && !packet.isFec && packet.codecType != TAV_STAT) {
         sent_.Keep(packet, wire, now);
     }
     if (transport_) transport_->SendRTP(wire);
-    if (remember && cipher_) {
-        encrypted_.resize(wire.size());
-        encrypted_.swap(keepAlive_);
-    }
+    if (remember) cipher_.KeepSent(static_cast<uint32_t>(wire.size()));
     return true;
 }
 
@@ -73,9 +70,8 @@ bool tSession::IsRetransmitOff() {
 void tSession::SendKeepAlive() {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return;
-    // Ciphers refuse a number that comes with other content.
-    if (!keepAlive_.empty()) {
-        if (transport_) transport_->SendRTP(keepAlive_);
+    if (const std::span<const uint8_t> sent = cipher_.GetSent(); !sent.empty()) {
+        if (transport_) transport_->SendRTP(sent);
         return;
     }
     RTP_Packet packet;
@@ -139,8 +135,7 @@ bool tSession::PackAndSendRtcp(std::span<const RTCP_Packet> records) {
 bool tSession::SendRtcp(std::span<uint8_t> compound) {
     if (compound.empty() || transport_ == nullptr) return false;
     dump_.Rtcp(compound);
-    compound =
-        RunCipher(&tPacketCipher::EncryptRTCP, compound, encrypted_, 2 * compound.size() + 256);
+    compound = cipher_.EncryptRtcp(compound);
     if (compound.empty()) return false;
     transport_->SendRTCP(compound);
     return true;
