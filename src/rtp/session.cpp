@@ -1,8 +1,6 @@
 #include "rtp/session.h"
 
-#include <algorithm>
 #include <cstdio>
-#include <ranges>
 #include <utility>
 
 #include "platform/host_info.h"
@@ -14,15 +12,13 @@ tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
       codecs_(codecs),
       clock_(clock),
       log_("QueltaSession." + std::to_string(channelId) + ".log", "Quelta Session", clock),
+      peers_(log_, tPeerAlarms(channelId, playout, notifier)),
       processTick_(clock.TickMs()),
       reportStepTick_(processTick_),
       timeoutStepTick_(processTick_),
-      alarms_(channelId, playout, notifier),
       sent_(pool),
       dump_(channelId),
-      outRecords_(3) {
-    sentReports_.reserve(kSentReports);
-}
+      outRecords_(3) {}
 
 tSession::~tSession() {
     Close();
@@ -70,8 +66,7 @@ RTP_ChannelParams tSession::DefaultChannelParams() {
 }
 
 bool tSession::AddLibraryChannel() {
-    sentReports_.clear();
-    lastSenderReport_ = {};
+    sentReports_ = {};
     const RTP_ChannelParams params = DefaultChannelParams();
     const bool added = Library("RTP_MultiSessionAddChannel", [&] {
         return RTP_MultiSessionAddChannel(*library_, params, clock_.TickMs(), channel_);
@@ -106,19 +101,18 @@ void tSession::Reset() {
 }
 
 void tSession::RemoveAllPeers() {
-    while (!peers_.empty()) RemovePeer(peers_.begin());
+    uint32_t id;
+    while (peers_.List(1, &id, 0)) RemovePeer(id);
     lostSsrc_ = 0;
     cipher_.ForgetSent();
     sent_.Clear();
 }
 
-void tSession::RemovePeer(std::map<uint32_t, Peer>::iterator peer) {
-    const uint32_t id = peer->first;
+void tSession::RemovePeer(uint32_t id) {
     if (listener_) listener_->OnPeer(id, false);
     Library("RTP_MultiSessionDeletePeer",
             [&] { return RTP_MultiSessionDeletePeer(*library_, id); });
-    peersBySsrc_.erase(peer->second.ssrc);
-    peers_.erase(peer);
+    peers_.Remove(id);
 }
 
 bool tSession::CheckLibrary(const char* name, RTP_Error error) {
@@ -130,8 +124,7 @@ bool tSession::CheckLibrary(const char* name, RTP_Error error) {
 }
 
 uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
-    const auto known = peersBySsrc_.find(source.ssrc);
-    if (known != peersBySsrc_.end()) return known->second;
+    if (const tSessionPeer* const known = peers_.FindBySsrc(source.ssrc)) return known->id;
 
     RTP_PeerParams params;
     params.flags = RTP_PeerParams::kOther;
@@ -142,30 +135,28 @@ uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
         params.flags |= RTP_PeerParams::kCname;
         params.cname = source.cname;
     }
-    Peer peer;
+    tSessionPeer peer;
     try {
         const RTP_Error error = RTP_MultiSessionAddPeer(*library_, params, peer.id);
         if (!CheckLibrary("RTP_MultiSessionAddPeer", error)) return 0;
-        return KeepPeer(peer, source);
+        KeepPeer(peer, source);
+        return peer.id;
     } catch (const std::bad_alloc&) {
         // Half of a peer would never be heard. The next packet may find more memory.
         RTP_MultiSessionDeletePeer(*library_, peer.id);
-        peersBySsrc_.erase(source.ssrc);
-        peers_.erase(peer.id);
+        peers_.Remove(peer.id);
         throw;
     }
 }
 
-uint32_t tSession::KeepPeer(Peer peer, const RTP_SourceInfo& source) {
+void tSession::KeepPeer(tSessionPeer peer, const RTP_SourceInfo& source) {
     peer.ssrc = source.ssrc;
     peer.lastActivity = clock_.TickMs();
-    if (source.fromRtp) NotePeerAddress(peer, source.address, peer.lastActivity);
-    if (!source.cname.empty()) UpdatePeerText(peer, {SdesType::Cname, source.cname, {}});
+    if (source.fromRtp) peer.OnPacket(source.address, peer.lastActivity);
+    if (!source.cname.empty()) peer.SetText({SdesType::Cname, source.cname, {}});
     const uint32_t id = peer.id;
-    peersBySsrc_.emplace(source.ssrc, id);
-    peers_.emplace(id, std::move(peer));
+    peers_.Add(std::move(peer));
     sourceEvents_.push_back({id, 0, source.ssrc});
-    return id;
 }
 
 void tSession::OnSsrcCollision(RTP_Channel&, uint32_t oldSsrc, uint32_t newSsrc) {
@@ -224,39 +215,29 @@ uint32_t tSession::GetSSRC() {
 
 uint32_t tSession::GetPeerCount() {
     tLockGuard guard(lock_);
-    return static_cast<uint32_t>(peers_.size());
+    return peers_.Count();
 }
 
 uint32_t tSession::GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip) {
     tLockGuard guard(lock_);
-    auto wanted = peers_ | std::views::keys | std::views::drop(skip) | std::views::take(maxCount);
-    return static_cast<uint32_t>(std::ranges::copy(wanted, ids).out - ids);
-}
-
-tSession::Peer* tSession::FindPeer(uint32_t id) {
-    const auto peer = peers_.find(id);
-    return peer == peers_.end() ? nullptr : &peer->second;
-}
-
-uint32_t tSession::MixerOf(const Peer& peer) const {
-    return peers_.contains(peer.mixer) ? peer.mixer : 0;
+    return peers_.List(maxCount, ids, skip);
 }
 
 bool tSession::IsPeerRegistered(uint32_t peer) {
     tLockGuard guard(lock_);
-    return FindPeer(peer) != nullptr;
+    return peers_.Find(peer) != nullptr;
 }
 
 uint32_t tSession::GetPeerSSRC(uint32_t peer) {
     tLockGuard guard(lock_);
-    const Peer* const found = FindPeer(peer);
+    const tSessionPeer* const found = peers_.Find(peer);
     return found ? found->ssrc : 0;
 }
 
 uint32_t tSession::FindPeerBySSRC(uint32_t ssrc) {
     tLockGuard guard(lock_);
-    const auto found = peersBySsrc_.find(ssrc);
-    return found == peersBySsrc_.end() ? 0 : found->second;
+    const tSessionPeer* const found = peers_.FindBySsrc(ssrc);
+    return found ? found->id : 0;
 }
 
 bool tSession::PrepareBeforeFEC(RTP_Packet& packet) {

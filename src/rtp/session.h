@@ -3,7 +3,6 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -13,11 +12,12 @@
 #include "base/log.h"
 #include "base/pool.h"
 #include "platform/lock.h"
-#include "rtp/peer_alarms.h"
 #include "rtp/rtp_library.h"
 #include "rtp/sent_packets.h"
+#include "rtp/sent_reports.h"
 #include "rtp/session_cipher.h"
 #include "rtp/session_dump.h"
+#include "rtp/session_peers.h"
 #include "rtp/session_services.h"
 #include "rtp/source_track.h"
 #include "zelaudiolib.h"
@@ -147,28 +147,6 @@ public:
     bool SetDumpFile(const char* name);  // all packets into one file; null ends it
 
 private:
-    struct Peer {
-        uint32_t id = 0;
-        uint32_t ssrc = 0;
-        uint32_t lastActivity = 0;
-        uint32_t mask = ZEL_INFO_SSRC;  // what is known of it, but for the mixer
-        uint32_t mixer = 0;             // through which alone it is heard; read it with MixerOf
-        tSourceTrack track;
-        tSessionCipher::Mark newest = 0;  // of an encrypted call
-        bool moved = false;               // it was followed to another address
-        bool present = false;             // it has sent media or a report of RTCP
-        std::vector<std::string> texts;   // empty until the first item arrives
-
-        // Their ages hold the tick, until somebody asks.
-        tZelReceiverReport aboutPeer{};
-        tZelSenderReport ofPeer{};
-        tZelReceiverReport byPeer{};
-        tPeerAlarms::Peer alarm;
-    };
-    struct SentReport {
-        uint32_t ntpMiddle;
-        uint32_t tick;
-    };
     struct AppPayload {
         uint8_t payloadType;
         tZelAppRtpCallback callback;
@@ -203,28 +181,22 @@ private:
     void CloseLibrary();
     RTP_ChannelParams DefaultChannelParams();
     void RemoveAllPeers();
-    void RemovePeer(std::map<uint32_t, Peer>::iterator peer);
-    void OnActivity(Peer& peer, uint32_t now);
-    uint32_t KeepPeer(Peer peer, const RTP_SourceInfo& source);
-    Peer* FindPeer(uint32_t id);
-    uint32_t MixerOf(const Peer& peer) const;  // 0: heard directly, or the mixer is gone
+    void RemovePeer(uint32_t id);
+    void KeepPeer(tSessionPeer peer, const RTP_SourceInfo& source);
 
-    void NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now);
     bool LooksLikeRtcp(std::span<const uint8_t> packet) const;
     bool HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32_t now);
     void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
     bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,
                   uint32_t now);
     void RedirectTo(const tSourceTrack& track, const RTP_Address& rtp, const RTP_Address& rtcp);
-    void NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now);
     void Dispatch(RTP_Packet& packet);
-    void TakeArsFeedback(const Peer& peer, std::span<const uint8_t> data);
+    void TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t> data);
     void HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now);
-    void HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now);
+    void HandleReportBlocks(tSessionPeer& peer, const RTCP_Packet& record, uint32_t now);
     void HandleSdes(const RTCP_Packet& record, uint32_t now);
     void HandleBye(const RTCP_Packet& record);
     void HandleApp(const RTCP_Packet& record, uint32_t now);
-    void UpdatePeerText(Peer& peer, const RTCP_SdesItem& item);
 
     bool PackAndSend(const RTP_Packet& packet, bool keep, bool remember = false);
     bool SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool keep, bool remember);
@@ -236,11 +208,7 @@ private:
     uint32_t PackReadyPackets(std::span<uint8_t> out, uint32_t& count);
 
     void SendDueReport(uint32_t now);
-    static tZelReceiverReport ReportOf(const RTCP_ReportBlock& block, uint32_t now);
-    static tZelSenderReport SenderReportOf(const RTCP_Packet& report, uint32_t now);
     void RecordSentReport(const RTCP_Packet& report, uint32_t now);
-    void ForgiveSilence(uint32_t now, uint32_t pause);
-    void CheckAlarms(uint32_t now);
     bool RemoveSilentPeers(uint32_t now);  // false: there are more
     void MakeRoom(uint32_t now);           // for new peers
 
@@ -269,8 +237,7 @@ private:
     tPayloadMap peerMap_{};
     tPayloadMap ownMap_{};
 
-    std::map<uint32_t, Peer> peers_;
-    std::map<uint32_t, uint32_t> peersBySsrc_;
+    tSessionPeers peers_;
     std::vector<SourceEvent> sourceEvents_;
     // Who was last removed for his silence, of those where we send to: he may come back from
     // elsewhere.
@@ -280,15 +247,11 @@ private:
     uint32_t processTick_;
     uint32_t reportStepTick_;
     uint32_t timeoutStepTick_;
-    uint32_t peerTimeoutMs_ = 30000;
-    tPeerAlarms alarms_;
-    static constexpr size_t kSentReports = 11;  // the last one and ten before it
-    std::vector<SentReport> sentReports_;       // newest first
-    tZelSenderReport lastSenderReport_{};
 
     uint16_t lastSequence_ = 0;
     uint32_t lastTimestamp_ = 0;  // as it went out
     tSentPackets sent_;
+    tSentReports sentReports_;
 
     std::vector<AppPayload> appPayloads_;
     tZelAppRtcpCallback appRtcpCallback_ = nullptr;

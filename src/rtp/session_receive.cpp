@@ -29,13 +29,13 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     const bool unpacked = Library("RTP_MultiSessionUnpack", [&] {
         return RTP_MultiSessionUnpack(*channel_, packet, sender, now);
     });
-    Peer* const peer = FindPeer(packet.source);
+    tSessionPeer* const peer = peers_.Find(packet.source);
     if (peer) cipher_.NoteSeen(mark, peer->id);
     if (!unpacked) {
         // A keep-alive has a payload type that nobody plays.
         if (peer && data.size() == RTP_Packet::kHeaderSize) {
             peer->newest = mark;
-            OnActivity(*peer, now);
+            peers_.OnHeard(*peer, now);
         }
         return false;
     }
@@ -45,14 +45,14 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
         return false;
     }
     if (peer == nullptr) return false;
-    OnActivity(*peer, now);
-    NotePeerAddress(*peer, sender, now);
+    peers_.OnHeard(*peer, now);
+    peer->OnPacket(sender, now);
     if (IsMedia(packet.codecType)) {
         peer->present = true;
         peer->track.OnMedia(packet.sequence, now);
         if (peer->track.IsNewest(packet.sequence)) peer->newest = mark;
     }
-    NoteMixing(*peer, packet, now);
+    peers_.NoteMixing(*peer, packet, now);
     dump_.Received(data, packet.codecType, now);
 
     packet.arrivalTime = now - waitedMs;
@@ -72,22 +72,10 @@ bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
 
 // Whoever is muted repeats his newest packet: that plays nothing, but shows that he is there.
 bool tSession::HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32_t now) {
-    Peer* const peer = FindPeer(source);
+    tSessionPeer* const peer = peers_.Find(source);
     if (peer == nullptr || peer->newest != mark) return false;
-    OnActivity(*peer, now);
+    peers_.OnHeard(*peer, now);
     return true;
-}
-
-void tSession::OnActivity(Peer& peer, uint32_t now) {
-    peer.lastActivity = now;
-    alarms_.OnHeard(peer.id, peer.alarm);
-}
-
-void tSession::NotePeerAddress(Peer& peer, const RTP_Address& sender, uint32_t now) {
-    // The client's record has no room for an IPv6 address.
-    peer.mask |=
-        sender.kind == RTP_Address::kIPv6 ? ZEL_INFO_PORT : ZEL_INFO_ADDRESS | ZEL_INFO_PORT;
-    peer.track.OnPacket(sender, now);
 }
 
 // A source that goes on from another address is heard from there, and what went to the old one
@@ -98,8 +86,7 @@ void tSession::FollowSource(const RTP_Address& sender, std::span<const uint8_t> 
     const uint32_t ssrc = ReadBig32(&packet[8]);
     RTP_Address rtcp = sender;
     ++rtcp.port;
-    const auto known = peersBySsrc_.find(ssrc);
-    Peer* const peer = known == peersBySsrc_.end() ? nullptr : FindPeer(known->second);
+    tSessionPeer* const peer = peers_.FindBySsrc(ssrc);
     if (peer && HasMoved(peer->track, sender, packet, now)) {
         RedirectTo(peer->track, sender, rtcp);
         peer->moved = true;
@@ -120,10 +107,8 @@ bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
     if (home == sender || track.WasHeardSince(kSilentMs, now)) return false;
     // While anybody speaks from where we send to, the way from there is open. Elsewhere it isn't
     // worth a look at all the strangers that there may be.
-    if (transport_ && transport_->SendsTo(home)) {
-        for (const auto& [id, peer] : peers_) {
-            if (peer.track.Home() == home && peer.track.WasHeardSince(kSilentMs, now)) return false;
-        }
+    if (transport_ && transport_->SendsTo(home) && peers_.HearsFrom(home, kSilentMs, now)) {
+        return false;
     }
     const uint16_t sequence = ReadBig16(&packet[2]);
     // Who is muted only sends keep-alives. Of an encrypted call anybody could repeat one.
@@ -139,23 +124,6 @@ void tSession::RedirectTo(const tSourceTrack& track, const RTP_Address& rtp,
     if (transport_ && transport_->SendsTo(track.Home())) transport_->Redirect(rtp, rtcp);
 }
 
-void tSession::NoteMixing(Peer& peer, const RTP_Packet& packet, uint32_t now) {
-    if (peer.mixer != 0) {
-        LogPrintfSafe(&log_, kLogFull, "Peer (%08X) unmixed from (%08X)", peer.id, peer.mixer);
-        peer.mixer = 0;
-    }
-    for (size_t i = 0; i < packet.csrcCount; ++i) {
-        Peer* const contributor = FindPeer(packet.csrcSources[i]);
-        if (contributor == nullptr) continue;
-        OnActivity(*contributor, now);
-        if (contributor == &peer) continue;
-        if (contributor->mixer == 0) {
-            LogPrintfSafe(&log_, kLogFull, "Peer (%08X) mixed to (%08X)", contributor->id, peer.id);
-        }
-        contributor->mixer = peer.id;
-    }
-}
-
 void tSession::Dispatch(RTP_Packet& packet) {
     if (const AppPayload* const app = FindAppPayload(packet.payloadType)) {
         const tZelAppRtp record{packet.marker,      packet.payloadType,
@@ -166,7 +134,7 @@ void tSession::Dispatch(RTP_Packet& packet) {
     } else if (listener_ == nullptr) {
         return;
     } else if (packet.codecType == TAV_STAT) {
-        if (const Peer* const peer = FindPeer(packet.source)) {
+        if (const tSessionPeer* const peer = peers_.Find(packet.source)) {
             TakeArsFeedback(*peer, {packet.payload, packet.payloadSize});
         }
     } else {
@@ -176,7 +144,7 @@ void tSession::Dispatch(RTP_Packet& packet) {
 
 // Anybody could say that his line is full, and slow the call down for all. Whoever takes part in it
 // is heard in other ways too, from the same address.
-void tSession::TakeArsFeedback(const Peer& peer, std::span<const uint8_t> data) {
+void tSession::TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t> data) {
     if (listener_ && peer.present) listener_->OnArsFeedback(peer.id, data);
 }
 
@@ -198,7 +166,7 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
                  [&] { return RTCP_MultiSessionUnpack(*channel_, data, records, sender, now); })) {
         return false;
     }
-    if (const Peer* const peer = FindPeer(records[0].sender); peer && peer->moved) {
+    if (const tSessionPeer* const peer = peers_.Find(records[0].sender); peer && peer->moved) {
         RedirectTo(peer->track, peer->track.Home(), sender);
     }
     dump_.Rtcp(data);
@@ -220,7 +188,8 @@ void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, 
             break;
         case RTCP_Packet::kSenderReport:
         case RTCP_Packet::kReceiverReport:
-            if (Peer* const peer = FindPeer(record.sender)) HandleReportBlocks(*peer, record, now);
+            if (tSessionPeer* const peer = peers_.Find(record.sender))
+                HandleReportBlocks(*peer, record, now);
             break;
         case RTCP_Packet::kSdes:
             HandleSdes(record, now);
@@ -233,7 +202,7 @@ void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, 
             break;
         case RTCP_Packet::kRtpFeedback:
             if (aboutUs && record.format == RTCP_Packet::kGenericNack) {
-                Retransmit(FindPeer(record.sender) ? record.sender : 0, record.nacks, sender);
+                Retransmit(peers_.Find(record.sender) ? record.sender : 0, record.nacks, sender);
             }
             break;
         case RTCP_Packet::kPayloadFeedback:
@@ -246,46 +215,42 @@ void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, 
     }
 }
 
-void tSession::HandleReportBlocks(Peer& peer, const RTCP_Packet& record, uint32_t now) {
-    OnActivity(peer, now);
+void tSession::HandleReportBlocks(tSessionPeer& peer, const RTCP_Packet& record, uint32_t now) {
+    peers_.OnHeard(peer, now);
     peer.present = true;
     if (record.type == RTCP_Packet::kSenderReport) peer.ofPeer = SenderReportOf(record, now);
     int64_t roundTrip = 0;
     for (const RTCP_ReportBlock& block : record.reports) {
         if (block.source != channel_->id) continue;
-        peer.byPeer = ReportOf(block, now);
-        const auto sent = std::ranges::find(sentReports_, block.lastReport, &SentReport::ntpMiddle);
-        if (block.lastReport != 0 && sent != sentReports_.end()) {
-            const int64_t elapsed = int64_t{now - sent->tick} * 65536 / 1000;
-            roundTrip = std::max(roundTrip, elapsed - block.sinceLastReport);
-        }
+        peer.byPeer = ReceiverReportOf(block, now);
+        roundTrip = std::max(roundTrip, sentReports_.GetRoundTrip(block, now));
         peer.byPeer.round_trip = static_cast<uint32_t>(roundTrip);
     }
 }
 
 void tSession::HandleSdes(const RTCP_Packet& record, uint32_t now) {
     for (const RTCP_SdesChunk& chunk : record.chunks) {
-        Peer* const peer = FindPeer(chunk.source);
+        tSessionPeer* const peer = peers_.Find(chunk.source);
         if (peer == nullptr) continue;
-        OnActivity(*peer, now);
-        for (const RTCP_SdesItem& item : record.ItemsOf(chunk)) UpdatePeerText(*peer, item);
+        peers_.OnHeard(*peer, now);
+        for (const RTCP_SdesItem& item : record.ItemsOf(chunk)) peer->SetText(item);
     }
 }
 
 void tSession::HandleBye(const RTCP_Packet& record) {
     for (const RTCP_ByeEntry& bye : record.byes) {
-        const auto peer = peers_.find(bye.source);
-        if (peer == peers_.end()) continue;
-        log_.Print(kLogWarnings, "Peer Removed by RTCP BYE: id=%08X; SSRC=%u", peer->first,
-                   peer->second.ssrc);
-        RemovePeer(peer);
+        const tSessionPeer* const peer = peers_.Find(bye.source);
+        if (peer == nullptr) continue;
+        log_.Print(kLogWarnings, "Peer Removed by RTCP BYE: id=%08X; SSRC=%u", peer->id,
+                   peer->ssrc);
+        RemovePeer(peer->id);
     }
 }
 
 void tSession::HandleApp(const RTCP_Packet& record, uint32_t now) {
-    Peer* const peer = FindPeer(record.sender);
+    tSessionPeer* const peer = peers_.Find(record.sender);
     if (peer == nullptr) return;
-    OnActivity(*peer, now);
+    peers_.OnHeard(*peer, now);
     if (VerifyRtcpAppCheckCode(record)) {
         TakeArsFeedback(*peer, record.data);
     } else if (appRtcpCallback_) {
@@ -298,20 +263,4 @@ void tSession::HandleApp(const RTCP_Packet& record, uint32_t now) {
         const tClientCallScope scope(ClientCall::Data);
         appRtcpCallback_(appRtcpContext_, channelId_, peer->id, &app);
     }
-}
-
-void tSession::UpdatePeerText(Peer& peer, const RTCP_SdesItem& item) {
-    constexpr size_t kLongest = 254;
-    const size_t index = static_cast<size_t>(item.type) - 1;
-    const uint32_t bit = ZEL_INFO_CNAME << index;
-    const bool isPriv = item.type == SdesType::Priv;
-    const std::string_view first = (isPriv ? item.prefix : item.text).substr(0, kLongest);
-    const std::string_view second = isPriv ? item.text.substr(0, kLongest) : std::string_view();
-
-    const bool empty = first.empty() && second.empty();
-    if (empty && !(peer.mask & bit)) return;
-    peer.mask = empty ? peer.mask & ~bit : peer.mask | bit;
-    if (peer.texts.empty()) peer.texts.resize(RTP_ChannelParams::kTexts);
-    peer.texts[index] = first;
-    if (isPriv) peer.texts[index + 1] = second;
 }

@@ -163,7 +163,7 @@ bool tSession::SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) {
     const bool isFeedback = feedback.type == RTCP_Packet::kApp ||
                             feedback.type == RTCP_Packet::kRtpFeedback ||
                             feedback.type == RTCP_Packet::kPayloadFeedback;
-    if (!isFeedback || channel_ == nullptr || !rtcpEnabled_ || FindPeer(peer) == nullptr)
+    if (!isFeedback || channel_ == nullptr || !rtcpEnabled_ || peers_.Find(peer) == nullptr)
         return false;
     RTCP_Packet& record = StartReceiverReport();
     record = feedback;
@@ -197,7 +197,7 @@ uint32_t tSession::SendIntraRequest(std::span<const uint32_t> peers) {
     uint32_t size = PackReadyPackets(compound, count);
     if (size == 0 || size + kSize > compound.size()) return ZEL_FAILED;
     for (const uint32_t id : peers) {
-        const Peer* const peer = FindPeer(id);
+        const tSessionPeer* const peer = peers_.Find(id);
         if (peer == nullptr || size + kLossSize + kSize > compound.size()) continue;
         WriteBig32(&compound[size], 0x81CE0002);  // picture loss indication
         WriteBig32(&compound[size + 4], GetSSRC());

@@ -201,9 +201,9 @@ uint32_t tSession::SetChannelInfo(tZelSdesInfo& info) {
 uint32_t tSession::GetPeerInfo(uint32_t peer, tZelSdesInfo& info) {
     tLockGuard guard(lock_);
     if (channel_ == nullptr) return ZEL_NOT_STARTED;
-    const Peer* const found = FindPeer(peer);
+    const tSessionPeer* const found = peers_.Find(peer);
     if (found == nullptr) return ZEL_NO_PARTICIPANT;
-    const uint32_t mixer = MixerOf(*found);
+    const uint32_t mixer = peers_.MixerOf(*found);
     uint32_t known = found->mask;
     if (mixer != 0) known |= ZEL_INFO_MIXER;
     info.mask &= known & kPeerMask;
