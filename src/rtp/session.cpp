@@ -1,9 +1,7 @@
 #include "rtp/session.h"
 
-#include <cstdio>
 #include <utility>
 
-#include "platform/host_info.h"
 #include "rtp/transport.h"
 
 tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
@@ -12,6 +10,7 @@ tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
       codecs_(codecs),
       clock_(clock),
       log_("QueltaSession." + std::to_string(channelId) + ".log", "Quelta Session", clock),
+      library_(log_, clock),
       peers_(log_, tPeerAlarms(channelId, playout, notifier)),
       processTick_(clock.TickMs()),
       reportStepTick_(processTick_),
@@ -27,72 +26,22 @@ tSession::~tSession() {
 bool tSession::Open(bool audio, bool video) {
     tLogScope scope(&log_, kLogWarnings, "tSession::Open(%u)", channelId_);
     tLockGuard guard(lock_);
-    if (library_) return true;
+    if (library_.IsOpen()) return true;
     video_ = video;
-    {
-        tLockGuard library(libraryLock_);
-        peerMap_ = ownMap_ = BuildPayloadTypeMap(audio, video);
-        library_ = RTP_MultiSessionCreate(this, true);
-    }
-    if (!AddLibraryChannel()) {
-        CloseLibrary();
-        return false;
-    }
+    sentReports_ = {};
+    if (!library_.Open(*this, BuildPayloadTypeMap(audio, video))) return false;
     TellPayloadMaps();
     processTick_ = reportStepTick_ = clock_.TickMs();
-    dump_.Open(channel_->id);
+    dump_.Open(library_.Channel().id);
     return true;
-}
-
-RTP_ChannelParams tSession::DefaultChannelParams() {
-    constexpr size_t kLongest = 254;
-    constexpr size_t kName = 1;
-    constexpr size_t kTool = 5;
-
-    RTP_ChannelParams params;
-    params.flags = RTP_ChannelParams::kPayloadMap;
-    params.payloadMap = &ownMap_;
-    const auto give = [&](size_t item, std::string text) {
-        params.flags |= RTP_ChannelParams::kCname << item;
-        params.texts[item] = text.substr(0, kLongest);
-    };
-    char process[32];
-    std::snprintf(process, sizeof process, "cln-%x@", GetProcessId());
-    if (const std::string host = GetHostName(); !host.empty()) give(0, process + host);
-    if (const std::string user = GetLoginName(); !user.empty()) give(kName, user);
-    // Peers know the program by this text.
-    give(kTool, std::string("Nimbrel Client ") + GetEngineVersion() + " (linux)");
-    return params;
-}
-
-bool tSession::AddLibraryChannel() {
-    sentReports_ = {};
-    const RTP_ChannelParams params = DefaultChannelParams();
-    const bool added = Library("RTP_MultiSessionAddChannel", [&] {
-        return RTP_MultiSessionAddChannel(*library_, params, clock_.TickMs(), channel_);
-    });
-    if (added) log_.Print(kLogWarnings, "Channel Added: id=%08X", channel_->id);
-    return added;
 }
 
 void tSession::Close() {
     tLogScope scope(&log_, kLogWarnings, "tSession::Close(%u)", channelId_);
     tLockGuard guard(lock_);
     RemoveAllPeers();
-    CloseLibrary();
+    library_.Close();
     dump_.Close();
-}
-
-void tSession::CloseLibrary() {
-    if (channel_) {
-        const uint32_t id = channel_->id;
-        Library("RTP_MultiSessionDeleteChannel",
-                [&] { return RTP_MultiSessionDeleteChannel(std::exchange(channel_, nullptr)); });
-        log_.Print(kLogWarnings, "Channel Removed|id:%08X", id);
-    }
-    if (library_) {
-        Library("RTP_MultiSessionDelete", [&] { return RTP_MultiSessionDelete(library_); });
-    }
 }
 
 void tSession::Reset() {
@@ -103,7 +52,7 @@ void tSession::Reset() {
 void tSession::RemoveAllPeers() {
     uint32_t id;
     while (peers_.List(1, &id, 0)) RemovePeer(id);
-    lostSsrc_ = 0;
+    lost_.ssrc = 0;
     cipher_.ForgetSent();
     sent_.Clear();
 }
@@ -111,24 +60,16 @@ void tSession::RemoveAllPeers() {
 void tSession::RemovePeer(uint32_t id) {
     if (listener_) listener_->OnPeer(id, false);
     Library("RTP_MultiSessionDeletePeer",
-            [&] { return RTP_MultiSessionDeletePeer(*library_, id); });
+            [&](RTP_Channel& channel) { return RTP_MultiSessionDeletePeer(*channel.session, id); });
     peers_.Remove(id);
 }
 
-bool tSession::CheckLibrary(const char* name, RTP_Error error) {
-    if (error == RTP_Error::Ok) return true;
-    const uint32_t index = static_cast<uint32_t>(error);
-    LogPrintfSafe(&log_, kLogErrors, "%s|RTP Session Error: %s (%u)", name, RTP_GetErrorText(index),
-                  index);
-    return false;
-}
-
-uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
+uint32_t tSession::OnNewSource(RTP_Channel& channel, const RTP_SourceInfo& source) {
     if (const tSessionPeer* const known = peers_.FindBySsrc(source.ssrc)) return known->id;
 
     RTP_PeerParams params;
     params.flags = RTP_PeerParams::kOther;
-    params.payloadMap = &peerMap_;
+    params.payloadMap = &library_.PeerMap();
     params.flags |= source.fromRtp ? RTP_PeerParams::kRtpAddress : RTP_PeerParams::kRtcpAddress;
     (source.fromRtp ? params.rtpAddress : params.rtcpAddress) = source.address;
     if (!source.cname.empty()) {
@@ -137,13 +78,13 @@ uint32_t tSession::OnNewSource(RTP_Channel&, const RTP_SourceInfo& source) {
     }
     tSessionPeer peer;
     try {
-        const RTP_Error error = RTP_MultiSessionAddPeer(*library_, params, peer.id);
-        if (!CheckLibrary("RTP_MultiSessionAddPeer", error)) return 0;
+        const RTP_Error error = RTP_MultiSessionAddPeer(*channel.session, params, peer.id);
+        if (!library_.Check("RTP_MultiSessionAddPeer", error)) return 0;
         KeepPeer(peer, source);
         return peer.id;
     } catch (const std::bad_alloc&) {
         // Half of a peer would never be heard. The next packet may find more memory.
-        RTP_MultiSessionDeletePeer(*library_, peer.id);
+        RTP_MultiSessionDeletePeer(*channel.session, peer.id);
         peers_.Remove(peer.id);
         throw;
     }
@@ -208,11 +149,6 @@ tPacketCipher* tSession::GetEncryption() {
     return cipher_.Get();
 }
 
-uint32_t tSession::GetSSRC() {
-    tLockGuard library(libraryLock_);
-    return channel_ ? channel_->ssrc : 0;
-}
-
 uint32_t tSession::GetPeerCount() {
     tLockGuard guard(lock_);
     return peers_.Count();
@@ -238,22 +174,6 @@ uint32_t tSession::FindPeerBySSRC(uint32_t ssrc) {
     tLockGuard guard(lock_);
     const tSessionPeer* const found = peers_.FindBySsrc(ssrc);
     return found ? found->id : 0;
-}
-
-bool tSession::PrepareBeforeFEC(RTP_Packet& packet) {
-    return RunWithFec("RTP_MultiSessionPrepareBeforeFEC", RTP_MultiSessionPrepareBeforeFEC, packet);
-}
-
-bool tSession::ProcessAfterFEC(RTP_Packet& packet) {
-    return RunWithFec("RTP_MultiSessionProcessAfterFEC", RTP_MultiSessionProcessAfterFEC, packet);
-}
-
-bool tSession::RunWithFec(const char* name, FecCall* call, RTP_Packet& packet) {
-    tLockGuard library(libraryLock_);
-    if (channel_ == nullptr) return false;
-    const RTP_Error error = call(*channel_, packet, clock_.TickMs());
-    library.unlock();
-    return CheckLibrary(name, error);
 }
 
 void tSession::EnableDump(bool on) {

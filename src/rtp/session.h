@@ -5,21 +5,19 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "base/codec_types.h"
 #include "base/log.h"
 #include "base/pool.h"
 #include "platform/lock.h"
-#include "rtp/rtp_library.h"
 #include "rtp/sent_packets.h"
 #include "rtp/sent_reports.h"
 #include "rtp/session_cipher.h"
 #include "rtp/session_dump.h"
+#include "rtp/session_library.h"
 #include "rtp/session_peers.h"
 #include "rtp/session_services.h"
-#include "rtp/source_track.h"
 #include "zelaudiolib.h"
 
 class tTransport;
@@ -85,7 +83,7 @@ public:
     // For work that must not overlap with the session's, such as the channel's ARS stream.
     tLock& GetLock() { return lock_; }
 
-    uint32_t GetSSRC();
+    uint32_t GetSSRC() { return library_.GetSSRC(); }
     uint32_t GetPeerCount();
     uint32_t GetPeers(uint32_t maxCount, uint32_t* ids, uint32_t skip);  // ascending
     bool IsPeerRegistered(uint32_t peer);
@@ -110,8 +108,8 @@ public:
     bool IsRetransmitOff();  // no retransmission can be asked for
 
     bool SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) override;
-    bool PrepareBeforeFEC(RTP_Packet& packet) override;
-    bool ProcessAfterFEC(RTP_Packet& packet) override;
+    bool PrepareBeforeFEC(RTP_Packet& packet) override { return library_.PrepareBeforeFEC(packet); }
+    bool ProcessAfterFEC(RTP_Packet& packet) override { return library_.ProcessAfterFEC(packet); }
 
     // To be called about every ms. True when a step was made, each 500 ms: reports and alarms.
     bool Process();
@@ -163,23 +161,15 @@ private:
     void OnSsrcCollision(RTP_Channel& channel, uint32_t oldSsrc, uint32_t newSsrc) override;
     bool CountsInStatistics(const RTP_Packet& packet) override;
 
-    // Runs `call` under the library lock, tells the listener of new sources and logs an error.
-    template <typename Call>
-    bool Library(const char* name, Call call) {
-        tLockGuard library(libraryLock_);
-        const RTP_Error error = call();
-        library.unlock();
+    // A call of the library. Tells the listener of new sources and logs an error.
+    template <typename Call, typename... Args>
+    bool Library(const char* name, Call call, Args&&... args) {
+        const RTP_Error error = library_.Run(call, std::forward<Args>(args)...);
         DeliverSourceEvents();
-        return CheckLibrary(name, error);
+        return library_.Check(name, error);
     }
-    using FecCall = RTP_Error(RTP_Channel&, RTP_Packet&, uint32_t now);
-    bool RunWithFec(const char* name, FecCall* call, RTP_Packet& packet);  // of the FEC hooks
     void DeliverSourceEvents();
-    bool CheckLibrary(const char* name, RTP_Error error);
 
-    bool AddLibraryChannel();
-    void CloseLibrary();
-    RTP_ChannelParams DefaultChannelParams();
     void RemoveAllPeers();
     void RemovePeer(uint32_t id);
     void KeepPeer(tSessionPeer peer, const RTP_SourceInfo& source);
@@ -229,20 +219,12 @@ private:
     bool video_ = false;
     std::atomic<bool> rtcpEnabled_{false};
 
-    // The library's state, and the maps that it reads. Changed under both locks, so that either is
-    // enough to read.
-    tLock libraryLock_{LockRank::RtpLibrary, "RTP library"};
-    std::unique_ptr<RTP_MultiSession> library_;
-    RTP_Channel* channel_ = nullptr;
-    tPayloadMap peerMap_{};
-    tPayloadMap ownMap_{};
-
+    tSessionLibrary library_;
     tSessionPeers peers_;
     std::vector<SourceEvent> sourceEvents_;
     // Who was last removed for his silence, of those where we send to: he may come back from
     // elsewhere.
-    uint32_t lostSsrc_ = 0;
-    tSourceTrack lostTrack_;
+    tSessionPeer lost_;
 
     uint32_t processTick_;
     uint32_t reportStepTick_;

@@ -8,7 +8,7 @@
 
 bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return false;
+    if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     const tSessionCipher::Mark mark = cipher_.MarkOf(data);
@@ -26,9 +26,8 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     RTP_Packet packet;
     packet.buffer = data.data();
     packet.packetSize = static_cast<uint32_t>(data.size());
-    const bool unpacked = Library("RTP_MultiSessionUnpack", [&] {
-        return RTP_MultiSessionUnpack(*channel_, packet, sender, now);
-    });
+    const bool unpacked =
+        Library("RTP_MultiSessionUnpack", RTP_MultiSessionUnpack, packet, sender, now);
     tSessionPeer* const peer = peers_.Find(packet.source);
     if (peer) cipher_.NoteSeen(mark, peer->id);
     if (!unpacked) {
@@ -66,7 +65,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
 bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
     constexpr uint8_t kFirst = 200, kLast = 207;
     if (packet.size() < 2 || packet[1] < kFirst || packet[1] > kLast) return false;
-    const auto types = std::span(peerMap_).subspan(kFirst & 127, kLast - kFirst + 1);
+    const auto types = std::span(library_.PeerMap()).subspan(kFirst & 127, kLast - kFirst + 1);
     return std::ranges::all_of(types, [](const auto& type) { return type.codecType == CT_NONE; });
 }
 
@@ -91,12 +90,11 @@ void tSession::FollowSource(const RTP_Address& sender, std::span<const uint8_t> 
         RedirectTo(peer->track, sender, rtcp);
         peer->moved = true;
         peer->track.OnPacket(sender, now);  // also when nobody plays this one
-        tLockGuard library(libraryLock_);
-        RTP_MultiSessionMovePeer(*channel_, peer->id, sender, rtcp);
-    } else if (ssrc != 0 && ssrc == lostSsrc_ && HasMoved(lostTrack_, sender, packet, now)) {
-        RedirectTo(lostTrack_, sender, rtcp);
+        library_.Run(RTP_MultiSessionMovePeer, peer->id, sender, rtcp);
+    } else if (ssrc != 0 && ssrc == lost_.ssrc && HasMoved(lost_.track, sender, packet, now)) {
+        RedirectTo(lost_.track, sender, rtcp);
         if (peer) peer->moved = true;
-        lostSsrc_ = 0;
+        lost_.ssrc = 0;
     }
 }
 
@@ -116,7 +114,8 @@ bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
         track.IsNewest(sequence)) {
         return true;
     }
-    return IsMedia(peerMap_[packet[1] & 127].codecType) && track.GoesOn(sender, sequence, now);
+    return IsMedia(library_.PeerMap()[packet[1] & 127].codecType) &&
+           track.GoesOn(sender, sequence, now);
 }
 
 void tSession::RedirectTo(const tSourceTrack& track, const RTP_Address& rtp,
@@ -150,20 +149,19 @@ void tSession::TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t
 
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return false;
+    if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     data = cipher_.DecryptRtcp(data);
 
     uint32_t count = 0;
-    if (!CheckLibrary("RTCP_MultiSessionCalcPacketsInBuffer",
-                      RTCP_MultiSessionCalcPacketsInBuffer(data, count))) {
+    if (!library_.Check("RTCP_MultiSessionCalcPacketsInBuffer",
+                        RTCP_MultiSessionCalcPacketsInBuffer(data, count))) {
         return false;
     }
     if (inRecords_.size() < count) inRecords_.resize(count);
     const std::span<RTCP_Packet> records = std::span(inRecords_).first(count);
-    if (!Library("RTCP_MultiSessionUnpack",
-                 [&] { return RTCP_MultiSessionUnpack(*channel_, data, records, sender, now); })) {
+    if (!Library("RTCP_MultiSessionUnpack", RTCP_MultiSessionUnpack, data, records, sender, now)) {
         return false;
     }
     if (const tSessionPeer* const peer = peers_.Find(records[0].sender); peer && peer->moved) {
@@ -181,7 +179,7 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
 }
 
 void tSession::HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now) {
-    const bool aboutUs = record.media == channel_->id;
+    const bool aboutUs = record.media == library_.Channel().id;
     switch (record.type) {
         case RTCP_Packet::kIntraRequest:
             if (record.size == 8 && listener_) listener_->OnIntraRequest();
@@ -221,7 +219,7 @@ void tSession::HandleReportBlocks(tSessionPeer& peer, const RTCP_Packet& record,
     if (record.type == RTCP_Packet::kSenderReport) peer.ofPeer = SenderReportOf(record, now);
     int64_t roundTrip = 0;
     for (const RTCP_ReportBlock& block : record.reports) {
-        if (block.source != channel_->id) continue;
+        if (block.source != library_.Channel().id) continue;
         peer.byPeer = ReceiverReportOf(block, now);
         roundTrip = std::max(roundTrip, sentReports_.GetRoundTrip(block, now));
         peer.byPeer.round_trip = static_cast<uint32_t>(roundTrip);

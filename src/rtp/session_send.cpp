@@ -13,17 +13,16 @@ bool tSession::SendPacket(const RTP_Packet& packet) {
 }
 
 bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {
-    if (channel_ == nullptr) return false;
+    if (!library_.IsOpen()) return false;
     const uint32_t size = RTP_WireSize(packet);
     if (wire_.size() < size + 16) wire_.resize(size + 16);
     RTP_Packet record;
     record.buffer = wire_.data();
     record.packetSize = static_cast<uint32_t>(wire_.size());
     if (!RTP_CopyPacket(record, packet, false)) return false;
-    if (record.source == 0) record.source = channel_->id;
+    if (record.source == 0) record.source = library_.Channel().id;
 
-    if (!Library("RTP_MultiSessionPack",
-                 [&] { return RTP_MultiSessionPack(*channel_, record, clock_.TickMs()); })) {
+    if (!Library("RTP_MultiSessionPack", RTP_MultiSessionPack, record, clock_.TickMs())) {
         return false;
     }
     if (remember) {
@@ -69,17 +68,18 @@ bool tSession::IsRetransmitOff() {
 
 void tSession::SendKeepAlive() {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return;
+    if (!library_.IsOpen()) return;
     if (const std::span<const uint8_t> sent = cipher_.GetSent(); !sent.empty()) {
         if (transport_) transport_->SendRTP(sent);
         return;
     }
     RTP_Packet packet;
     packet.codecType = CT_G711_ULAW;
-    const auto type = std::ranges::find(ownMap_, packet.codecType, &tPayloadMapEntry::codecType);
+    const tPayloadMap& map = library_.OwnMap();
+    const auto type = std::ranges::find(map, packet.codecType, &tPayloadMapEntry::codecType);
     // By default no map has the codec: then the type is 0. Nobody is to play this.
     std::array<uint8_t, RTP_Packet::kHeaderSize> wire{0x80};
-    if (type != ownMap_.end()) wire[1] = static_cast<uint8_t>(type - ownMap_.begin());
+    if (type != map.end()) wire[1] = static_cast<uint8_t>(type - map.begin());
     WriteBig16(&wire[2], lastSequence_);
     WriteBig32(&wire[4], lastTimestamp_);
     WriteBig32(&wire[8], GetSSRC());
@@ -92,7 +92,7 @@ uint32_t tSession::AppRtpSend(const tZelAppRtp& packet) {
         return ZEL_INVALID;
     tLockGuard guard(lock_);
     if (FindAppPayload(packet.payload_type) == nullptr) return ZEL_BAD_PAYLOAD;
-    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!library_.IsOpen()) return ZEL_NOT_STARTED;
     RTP_Packet record;
     record.codecType = CT_APPLICATION + packet.payload_type;
     record.marker = packet.marker != 0;
@@ -114,7 +114,7 @@ uint32_t tSession::AppRtcpSend(const tZelAppRtcp& packet) {
 
 bool tSession::SendRtcpApp(const RTCP_Packet& app) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return false;
+    if (!library_.IsOpen()) return false;
     outRecords_[0] = app;
     outRecords_[0].type = RTCP_Packet::kApp;
     outRecords_[0].sender = 0;
@@ -124,11 +124,8 @@ bool tSession::SendRtcpApp(const RTCP_Packet& app) {
 bool tSession::PackAndSendRtcp(std::span<const RTCP_Packet> records) {
     std::array<uint8_t, kMaxRtcpSize> compound;
     uint32_t size = 0;
-    return Library("RTCP_MultiSessionPack",
-                   [&] {
-                       return RTCP_MultiSessionPack(*channel_, records, compound, size,
-                                                    clock_.TickMs());
-                   }) &&
+    return Library("RTCP_MultiSessionPack", RTCP_MultiSessionPack, records, compound, size,
+                   clock_.TickMs()) &&
            SendRtcp(std::span(compound).first(size));
 }
 
@@ -150,7 +147,7 @@ RTCP_Packet& tSession::StartReceiverReport() {
 
 uint32_t tSession::SendBye() {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!library_.IsOpen()) return ZEL_NOT_STARTED;
     if (!rtcpEnabled_) return ZEL_RTCP_DISABLED;
     RTCP_Packet& bye = StartReceiverReport();
     bye.type = RTCP_Packet::kBye;
@@ -163,7 +160,7 @@ bool tSession::SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) {
     const bool isFeedback = feedback.type == RTCP_Packet::kApp ||
                             feedback.type == RTCP_Packet::kRtpFeedback ||
                             feedback.type == RTCP_Packet::kPayloadFeedback;
-    if (!isFeedback || channel_ == nullptr || !rtcpEnabled_ || peers_.Find(peer) == nullptr)
+    if (!isFeedback || !library_.IsOpen() || !rtcpEnabled_ || peers_.Find(peer) == nullptr)
         return false;
     RTCP_Packet& record = StartReceiverReport();
     record = feedback;
@@ -175,22 +172,17 @@ bool tSession::SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) {
 uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
     const uint32_t now = clock_.TickMs();
     uint32_t size = 0;
-    if (!Library("RTCP_MultiSessionGetReadyPackets", [&] {
-            return RTCP_MultiSessionGetReadyPackets(*channel_, outRecords_, count, now);
-        })) {
-        return 0;
-    }
-    const auto records = std::span(outRecords_).first(count);
-    const bool packed = Library("RTCP_MultiSessionPack", [&] {
-        return RTCP_MultiSessionPack(*channel_, records, out, size, now);
-    });
+    const bool packed = Library("RTCP_MultiSessionGetReadyPackets",
+                                RTCP_MultiSessionGetReadyPackets, outRecords_, count, now) &&
+                        Library("RTCP_MultiSessionPack", RTCP_MultiSessionPack,
+                                std::span(outRecords_).first(count), out, size, now);
     return packed ? size : 0;
 }
 
 uint32_t tSession::SendIntraRequest(std::span<const uint32_t> peers) {
     constexpr uint32_t kSize = 8, kLossSize = 12;
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!library_.IsOpen()) return ZEL_NOT_STARTED;
     if (!rtcpEnabled_) return ZEL_RTCP_DISABLED;
     std::array<uint8_t, kMaxRtcpSize> compound;
     uint32_t count = 0;

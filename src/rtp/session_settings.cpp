@@ -52,7 +52,8 @@ bool ListMap(const tPayloadMap& map, tPayloadTypeItem* items, uint32_t* count) {
 bool tSession::GetPayloadTypes(tPayloadTypeItem* peerItems, uint32_t* peerCount,
                                tPayloadTypeItem* ownItems, uint32_t* ownCount) {
     tLockGuard guard(lock_);
-    return ListMap(peerMap_, peerItems, peerCount) && ListMap(ownMap_, ownItems, ownCount);
+    return ListMap(library_.PeerMap(), peerItems, peerCount) &&
+           ListMap(library_.OwnMap(), ownItems, ownCount);
 }
 
 bool tSession::ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map) {
@@ -78,25 +79,12 @@ bool tSession::ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& 
 bool tSession::SetPayloadTypes(std::span<const tPayloadTypeItem> peerItems,
                                std::span<const tPayloadTypeItem> ownItems, uint32_t keep) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return false;
-    tPayloadMap peerMap = keep & kKeepPeerMap ? peerMap_ : tPayloadMap{};
-    tPayloadMap ownMap = keep & kKeepOwnMap ? ownMap_ : tPayloadMap{};
+    if (!library_.IsOpen()) return false;
+    tPayloadMap peerMap = keep & kKeepPeerMap ? library_.PeerMap() : tPayloadMap{};
+    tPayloadMap ownMap = keep & kKeepOwnMap ? library_.OwnMap() : tPayloadMap{};
     if (!ApplyItems(peerItems, peerMap) || !ApplyItems(ownItems, ownMap)) return false;
 
-    const bool set = Library("RTP_MultiSessionSetChannelParams", [&] {
-        RTP_ChannelParams params;
-        params.flags = RTP_ChannelParams::kPayloadMap;
-        params.payloadMap = &ownMap_;
-        std::swap(ownMap_, ownMap);
-        const RTP_Error error = RTP_MultiSessionSetChannelParams(*channel_, params);
-        if (error == RTP_Error::Ok) {
-            peerMap_ = peerMap;
-        } else {
-            std::swap(ownMap_, ownMap);
-        }
-        return error;
-    });
-    if (!set) return false;
+    if (!library_.SetMaps(peerMap, ownMap)) return false;
     DropRemappedAppPayloads();
     TellPayloadMaps();
     return true;
@@ -104,19 +92,18 @@ bool tSession::SetPayloadTypes(std::span<const tPayloadTypeItem> peerItems,
 
 void tSession::TellPayloadMaps() {
     if (listener_ == nullptr) return;
-    listener_->OnPayloadMap(peerMap_, true);
-    listener_->OnPayloadMap(ownMap_, false);
+    listener_->OnPayloadMap(library_.PeerMap(), true);
+    listener_->OnPayloadMap(library_.OwnMap(), false);
 }
 
 void tSession::DropRemappedAppPayloads() {
     std::erase_if(appPayloads_, [&](const AppPayload& app) {
         const uint32_t codecType = CT_APPLICATION + app.payloadType;
-        const bool inPeerMap = peerMap_[app.payloadType].codecType == codecType;
-        const bool inOwnMap = ownMap_[app.payloadType].codecType == codecType;
-        if (inPeerMap && inOwnMap) return false;
-        tLockGuard library(libraryLock_);
-        if (inPeerMap) peerMap_[app.payloadType] = {};
-        if (inOwnMap) ownMap_[app.payloadType] = {};
+        if (library_.PeerMap()[app.payloadType].codecType == codecType &&
+            library_.OwnMap()[app.payloadType].codecType == codecType) {
+            return false;
+        }
+        library_.RemoveFromMaps(app.payloadType, codecType);
         return true;
     });
 }
@@ -130,13 +117,11 @@ uint32_t tSession::RegisterAppPayload(uint32_t payloadType, tZelAppRtpCallback c
                                       void* context) {
     if (callback == nullptr) return ZEL_INVALID;
     tLockGuard guard(lock_);
-    if (payloadType >= peerMap_.size() || FindAppPayload(payloadType)) return ZEL_BAD_PAYLOAD;
+    if (payloadType >= library_.PeerMap().size() || FindAppPayload(payloadType))
+        return ZEL_BAD_PAYLOAD;
     if (appPayloads_.size() == kMaxAppPayloads) return ZEL_FAILED;
-    {
-        tLockGuard library(libraryLock_);
-        peerMap_[payloadType] = ownMap_[payloadType] = {CT_APPLICATION + payloadType, 8000, 8000,
-                                                        tPayloadMapEntry::kNoStatistics};
-    }
+    library_.AddToMaps(payloadType,
+                       {CT_APPLICATION + payloadType, 8000, 8000, tPayloadMapEntry::kNoStatistics});
     appPayloads_.push_back({static_cast<uint8_t>(payloadType), callback, context});
     return ZEL_OK;
 }
@@ -147,8 +132,7 @@ uint32_t tSession::UnregisterAppPayload(uint32_t payloadType) {
     if (app == nullptr) return ZEL_BAD_PAYLOAD;
     *app = appPayloads_.back();
     appPayloads_.pop_back();
-    tLockGuard library(libraryLock_);
-    peerMap_[payloadType] = ownMap_[payloadType] = {};
+    library_.RemoveFromMaps(payloadType, CT_APPLICATION + payloadType);
     return ZEL_OK;
 }
 
@@ -160,9 +144,9 @@ void tSession::SetAppRtcpHandler(tZelAppRtcpCallback callback, void* context) {
 
 uint32_t tSession::GetChannelInfo(tZelSdesInfo& info) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!library_.IsOpen()) return ZEL_NOT_STARTED;
     const uint32_t asked = std::exchange(info.mask, 0) & kItemMask;
-    const RTP_ChannelParams params = RTP_MultiSessionGetChannelParams(*channel_);
+    const RTP_ChannelParams params = RTP_MultiSessionGetChannelParams(library_.Channel());
     if (asked & ZEL_INFO_SSRC) {
         info.ssrc = params.ssrc;
         info.mask |= ZEL_INFO_SSRC;
@@ -178,7 +162,7 @@ uint32_t tSession::GetChannelInfo(tZelSdesInfo& info) {
 
 uint32_t tSession::SetChannelInfo(tZelSdesInfo& info) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!library_.IsOpen()) return ZEL_NOT_STARTED;
     info.mask &= kItemMask;
     RTP_ChannelParams params;
     params.ssrc = info.ssrc;
@@ -192,15 +176,15 @@ uint32_t tSession::SetChannelInfo(tZelSdesInfo& info) {
         }
     }
     if (params.flags == 0) return ZEL_OK;
-    const bool set = Library("RTP_MultiSessionSetChannelParams",
-                             [&] { return RTP_MultiSessionSetChannelParams(*channel_, params); });
+    const bool set =
+        Library("RTP_MultiSessionSetChannelParams", RTP_MultiSessionSetChannelParams, params);
     if (!set) info.mask = 0;
     return set ? ZEL_OK : ZEL_FAILED;
 }
 
 uint32_t tSession::GetPeerInfo(uint32_t peer, tZelSdesInfo& info) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_NOT_STARTED;
+    if (!library_.IsOpen()) return ZEL_NOT_STARTED;
     const tSessionPeer* const found = peers_.Find(peer);
     if (found == nullptr) return ZEL_NO_PARTICIPANT;
     const uint32_t mixer = peers_.MixerOf(*found);

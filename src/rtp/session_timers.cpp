@@ -14,7 +14,7 @@ constexpr size_t kMostRemoved = 32;  // at once: a flood of strangers ends as a 
 
 bool tSession::Process() {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return false;
+    if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
     const uint32_t pause = now - std::exchange(processTick_, now);
     if (pause > kStoodStillMs) peers_.ForgiveSilence(now, pause);
@@ -29,8 +29,8 @@ bool tSession::Process() {
 
 void tSession::SendDueReport(uint32_t now) {
     bool due = false;
-    Library("RTCP_MultiSessionIsReportDue", [&] {
-        due = RTCP_MultiSessionIsReportDue(*channel_, now);
+    Library("RTCP_MultiSessionIsReportDue", [&](RTP_Channel& channel) {
+        due = RTCP_MultiSessionIsReportDue(channel, now);
         return RTP_Error::Ok;
     });
     if (!due) return;
@@ -54,10 +54,7 @@ bool tSession::RemoveSilentPeers(uint32_t now) {
     for (const uint32_t id : silent) {
         log_.Print(kLogWarnings, "Peer Removed by Timeout|id:%08X", id);
         const tSessionPeer& peer = *peers_.Find(id);
-        if (transport_ && transport_->SendsTo(peer.track.Home())) {
-            lostSsrc_ = peer.ssrc;
-            lostTrack_ = peer.track;
-        }
+        if (transport_ && transport_->SendsTo(peer.track.Home())) lost_ = peer;
         RemovePeer(id);
     }
     return silent.size() < kMostRemoved;
@@ -82,7 +79,7 @@ tPeerAlarmThresholds tSession::GetAlarmThresholds() {
 
 uint32_t tSession::GetLastSenderReport(tZelSenderReport& out) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_FAILED;
+    if (!library_.IsOpen()) return ZEL_FAILED;
     out = WithAge(sentReports_.GetLast(), clock_.TickMs());
     return ZEL_OK;
 }
@@ -90,7 +87,7 @@ uint32_t tSession::GetLastSenderReport(tZelSenderReport& out) {
 uint32_t tSession::GetPeerReports(uint32_t peer, tZelReceiverReport* aboutPeer,
                                   tZelSenderReport* ofPeer, tZelReceiverReport* byPeer) {
     tLockGuard guard(lock_);
-    if (channel_ == nullptr) return ZEL_FAILED;
+    if (!library_.IsOpen()) return ZEL_FAILED;
     const tSessionPeer* const found = peers_.Find(peer);
     if (found == nullptr) return ZEL_NO_PARTICIPANT;
     const uint32_t now = clock_.TickMs();
