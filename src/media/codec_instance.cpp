@@ -31,8 +31,10 @@ uint32_t tCodecInstance::FindMaxFramesPerPacket() const {
     const uint32_t ticks = TimestampIncrement(1);
     const uint32_t bytes = encoder_->GetMaxCodedSize(1);
     if (ticks == 0 || bytes == 0) return 0;
+    // A client's codec names the size of its samples, for want of a better limit: one frame is
+    // allowed in any case.
     return std::min({encoder_->GetClass()->GetMaxFramesPerPacket(), kMaxPacketTicks / ticks,
-                     kMaxPayload / bytes});
+                     std::max(kMaxPayload / bytes, 1u)});
 }
 
 uint32_t tCodecInstance::InputSamples(uint32_t frames) const {

@@ -310,10 +310,12 @@ bool tQueltaEncoder::SetCurrCodec(uint32_t codecType) {
                           codecType);
     log_.SetError(0);
     if (codecType == codecType_) return true;
-    if (codecType != 0 && !codecs_.Find(codecType)) return false;
-    instance_.reset();
-    codecType_ = 0;
-    if (codecType == 0) return true;
+    if (codecType == 0) {
+        instance_.reset();
+        codecType_ = 0;
+        return true;
+    }
+    if (!codecs_.Find(codecType)) return false;
 
     auto instance = tCodecInstance::Create(codecs_, codecType);
     // A codec that names no sizes could never fill a packet.
@@ -378,7 +380,7 @@ bool tQueltaEncoder::SetInputRate(uint32_t rateCode) {
 
 int32_t tQueltaEncoder::SetParams(const tAudioEncoderParams& params) {
     const tLockGuard guard(lock_);
-    if (params.codecType) SetCurrCodec(*params.codecType);
+    if (params.codecType && !SetCurrCodec(*params.codecType)) return kInvalidArgument;
     if (params.fec) SetFECType(*params.fec);
     if (params.grouping) SetGrouping(*params.grouping);
     if (params.activityMarking) activityMarking_ = *params.activityMarking;

@@ -70,8 +70,8 @@ public:
     // Samples that never came: only their time passes.
     void SkipSamples(size_t count);
 
-    // SetParams answers 0, or -2 when there is no codec to take the rest of the fields. What the
-    // codec refuses is left as it is: read it back.
+    // SetParams answers 0, or -2: the codec can't be used, and all is as it was, or there is none
+    // to take the rest of the fields. What the codec refuses is left as it is: read it back.
     int32_t SetParams(const tAudioEncoderParams& params);
     tAudioEncoderState GetState() const;
 

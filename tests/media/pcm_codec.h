@@ -6,22 +6,24 @@
 #include "base/rate_codes.h"
 #include "codecs/sound_codec.h"
 
-// A codec that sends the samples as they are, in 10 ms frames, at any rate. What went in can be
+// A codec that sends the samples as they are, at any rate. What went in can be
 // compared with what comes out.
 class PcmCodec {
 public:
     static constexpr uint32_t kType = 0x30400;
 
-    explicit PcmCodec(uint32_t rateCode, uint32_t maxFrames = 24, bool conceals = false)
+    explicit PcmCodec(uint32_t rateCode, uint32_t maxFrames = 24, bool conceals = false,
+                      uint32_t frameMs = 10)
         : encoderClass_(*this),
           decoderClass_(*this),
           rate_(rateCode),
           maxFrames_(maxFrames),
-          conceals_(conceals) {}
+          conceals_(conceals),
+          frameMs_(frameMs) {}
 
     const tiSoundEncoderClass* EncoderClass() const { return &encoderClass_; }
     const tiSoundDecoderClass* DecoderClass() const { return &decoderClass_; }
-    uint32_t FrameSamples() const { return GetSampleRateHz(rate_) / 100; }
+    uint32_t FrameSamples() const { return GetSampleRateHz(rate_) * frameMs_ / 1000; }
 
 private:
     static uint32_t Format(tSoundFormat* format) {
@@ -102,4 +104,5 @@ private:
     const uint32_t rate_;
     const uint32_t maxFrames_;
     const bool conceals_;
+    const uint32_t frameMs_;
 };

@@ -22,9 +22,9 @@ struct Sent {
 
 class QueltaEncoder : public testing::Test, protected tiPacketSink {
 protected:
-    void Use(uint32_t codecRate, uint32_t inputRate, uint32_t frames = 2) {
+    void Use(uint32_t codecRate, uint32_t inputRate, uint32_t frames = 2, uint32_t frameMs = 10) {
         if (codec_) encoder_.UnregisterCodec(PcmCodec::kType);
-        codec_.emplace(codecRate);
+        codec_.emplace(codecRate, 24, false, frameMs);
         ASSERT_TRUE(encoder_.RegisterCodec(codec_->EncoderClass(), PcmCodec::kType));
         tiPacketSink* const queue = this;
         ASSERT_EQ(encoder_.SetParams({.codecType = PcmCodec::kType,
@@ -201,19 +201,20 @@ TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
 
 TEST_F(QueltaEncoder, LimitsPacketsToWhatFits) {
     struct {
-        uint32_t rate, asked, expected;
-    } const cases[] = {{ZEL_RATE_8000, 0, 1},
-                       {ZEL_RATE_8000, 3, 3},
-                       {ZEL_RATE_8000, 100, 8},
-                       {ZEL_RATE_48000, 100, 1}};
-    for (const auto& c : cases) {  // 1400 bytes hold 8 frames at 8 kHz
-        Use(c.rate, ZEL_RATE_48000, c.asked);
+        uint32_t rate, frameMs, asked, expected;
+    } const cases[] = {{ZEL_RATE_8000, 10, 0, 1},
+                       {ZEL_RATE_8000, 10, 3, 3},
+                       {ZEL_RATE_8000, 10, 100, 8},
+                       {ZEL_RATE_48000, 10, 100, 1},
+                       {ZEL_RATE_48000, 20, 100, 1}};  // more, but few codecs leave it as long
+    for (const auto& c : cases) {                      // 1400 bytes hold 8 frames at 8 kHz
+        Use(c.rate, ZEL_RATE_48000, c.asked, c.frameMs);
         EXPECT_EQ(encoder_.GetState().grouping, c.expected);
         EXPECT_EQ(encoder_.GetState().inputRate, uint32_t{ZEL_RATE_48000});
     }
 }
 
-TEST_F(QueltaEncoder, DropsSoundWithoutACodecAndRefusesImpossibleOnes) {
+TEST_F(QueltaEncoder, GoesOnWhenACodecIsRefusedAndDropsSoundWithoutOne) {
     Use(ZEL_RATE_8000, ZEL_RATE_16000);
     EXPECT_FALSE(encoder_.RegisterCodec(nullptr, 0x30401));
     EXPECT_FALSE(encoder_.RegisterCodec(codec_->EncoderClass(), CT_VIDEO_H264));
@@ -223,6 +224,10 @@ TEST_F(QueltaEncoder, DropsSoundWithoutACodecAndRefusesImpossibleOnes) {
     ASSERT_TRUE(encoder_.RegisterCodec(withoutRate.EncoderClass(), 0x30401));
     EXPECT_EQ(encoder_.SetParams({.codecType = 0x30401}), -2);
     EXPECT_EQ(encoder_.GetError(), -6);
+    Speak(100);
+    EXPECT_EQ(sent_.size(), 5u);
+    sent_.clear();
+    EXPECT_EQ(encoder_.SetParams({.codecType = 0}), -2);
     Speak(100);
     EXPECT_TRUE(sent_.empty());
     EXPECT_TRUE(encoder_.UnregisterCodec(0x30401));
