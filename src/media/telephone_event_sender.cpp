@@ -8,6 +8,7 @@ constexpr int16_t kToneAmplitude = 16000;
 constexpr uint32_t kHeldKeyYields = 2000;  // 250 ms, when others wait
 // Between two equal keys. Gateways make tones of them, and without a pause those would be one.
 constexpr uint32_t kEqualKeysApart = 480;
+constexpr uint32_t kTap = 320;
 
 }  // namespace
 
@@ -29,10 +30,13 @@ uint32_t& tTelephoneEventSender::LastQueuedDuration() {
 
 void tTelephoneEventSender::Stop(uint32_t duration) {
     if (state_ != State::Running && state_ != State::Pending) return;
+    uint32_t& last = LastQueuedDuration();
     if (duration != 0)
-        LastQueuedDuration() = duration;
+        last = duration;
     else if (state_ == State::Running)
         state_ = State::Stopping;
+    else if (last == 0 || last == kTap)
+        last = kTap;
     else
         Clear(State::Idle);
 }

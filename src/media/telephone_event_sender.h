@@ -31,7 +31,7 @@ public:
     bool Push(uint32_t event, uint32_t duration, uint8_t volume);
 
     // Duration 0 ends the current key and drops those that wait; otherwise the latest key is cut to
-    // it.
+    // it. A key that was held for less than a packet is sent all the same.
     void Stop(uint32_t duration);
 
     // Forgets all keys; nothing more is sent for the current one.

@@ -143,6 +143,22 @@ TEST_F(EventSender, AHeldKeyEndsWithStopOrWhenOthersWait) {
     EXPECT_EQ(log_, "(*11111111111111!1!1!*22!2!2!).");  // 250 ms are 13 frames
 }
 
+TEST_F(EventSender, TapsBetweenTwoPacketsAreKeysToo) {
+    for (const uint32_t key : {1, 2}) {
+        sender_.Stop(0);
+        sender_.Push(key, 0, 16);
+        sender_.Stop(0);
+    }
+    Frames(5);
+    EXPECT_EQ(log_, "(*111!1!1!*222!2!2!).");
+
+    log_.clear();
+    sender_.Push(3, 800, 16);  // one that the client takes back
+    sender_.Stop(0);
+    Frames(1);
+    EXPECT_EQ(log_, ".");
+}
+
 TEST_F(EventSender, AKeyPushedRightAfterAStopComesAlone) {
     sender_.Push(1, 0, 16);
     for (const uint32_t key : {7, 8, 9}) sender_.Push(key, 160, 16);
