@@ -846,8 +846,8 @@ typedef struct tZelPayloadType {
 enum { ZEL_KEEP_RECEIVE = 1, ZEL_KEEP_SEND = 2 };
 
 /* Replaces the payload types that received packets are read by and those that packets are sent
- * with. `keep` (ZEL_KEEP_...): change that map instead of starting it empty. NULL: no items; at
- * most 128. */
+ * with. `keep` (ZEL_KEEP_...): change that map instead of starting it empty. To send with, a codec
+ * has one payload type, the last that was set. NULL: no items; at most 128. */
 ZEL_API uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receive,
                                          uint32_t receive_count, const tZelPayloadType* send,
                                          uint32_t send_count, uint32_t keep);
@@ -937,7 +937,8 @@ ZEL_API uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* para
 
 /* Sends keys one after the other, each for `duration` ms, in place of the voice. With 0 a key lasts
  * until the next one or ZelaudioStopDTMFEvent, and so does the silence. A text with an invalid
- * character sends nothing and gives 3; on hold 13. */
+ * character sends nothing and gives 3; on hold 13. 1: there is no payload type for
+ * "telephone-event" to send them with; set send_tones. */
 ZEL_API uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration);
 ZEL_API uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration);
 /* Holds a key down until it is stopped. */

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/codec_types.h"
 #include "engine/media_channel.h"
 #include "engine/media_engine.h"
 #include "engine/process_state.h"
@@ -17,6 +18,11 @@ std::optional<uint32_t> tChannelKeys::FindEvent(uint32_t key) const {
     return DtmfEventFromCharacter(key, encoder_.IsInBandDTMFEnabled());
 }
 
+// Who takes no telephone events can only be sent tones.
+bool tChannelKeys::MaySend() const {
+    return encoder_.IsInBandDTMFEnabled() || channel_.Payloads().Find(CT_DTMF);
+}
+
 uint32_t tChannelKeys::PushDTMFEvent(uint32_t key, uint32_t duration) {
     const auto event = FindEvent(key);
     if (!event) return channel_.Fail(ZEL_INVALID, "PushDTMFEvent: invalid arguments");
@@ -24,7 +30,7 @@ uint32_t tChannelKeys::PushDTMFEvent(uint32_t key, uint32_t duration) {
         return channel_.Fail(ZEL_ON_HOLD,
                              "PushDTMFEvent: can't push DTMF event due to hold mode (state=%X)",
                              channel_.GetStateWord());
-    if (encoder_.PushDTMF(*event, duration) == 0) return ZEL_OK;
+    if (MaySend() && encoder_.PushDTMF(*event, duration) == 0) return ZEL_OK;
     return channel_.Fail(ZEL_FAILED, "PushDTMFEvent: can't push DTMF event (duration=%u)",
                          duration & 0xFFFF);
 }
@@ -44,7 +50,7 @@ uint32_t tChannelKeys::PushDTMFString(const char* keys, uint32_t duration) {
         return channel_.Fail(ZEL_ON_HOLD, "PushDTMFString: channel in the hold mode (state=%X)",
                              channel_.GetStateWord());
     for (const uint32_t event : events) {
-        if (encoder_.PushDTMF(event, duration) == 0) continue;
+        if (MaySend() && encoder_.PushDTMF(event, duration) == 0) continue;
         return channel_.Fail(ZEL_FAILED,
                              "PushDTMFString: can't push DTMF event (event=%u duration=%u)", event,
                              duration);
@@ -62,7 +68,7 @@ uint32_t tChannelKeys::StartDTMFEvent(uint32_t key) {
         return channel_.Fail(ZEL_ON_HOLD,
                              "StartDTMFEvent: start DTMF event due to hold mode (state=%X)",
                              channel_.GetStateWord());
-    if (encoder_.StartDTMF(*event) == 0) return ZEL_OK;
+    if (MaySend() && encoder_.StartDTMF(*event) == 0) return ZEL_OK;
     return channel_.Fail(ZEL_FAILED, "StartDTMFEvent: fail to start DTMF event");
 }
 

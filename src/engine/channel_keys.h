@@ -34,6 +34,7 @@ private:
     void OnDTMF(uint32_t participant, uint32_t event, uint32_t state) override;
 
     std::optional<uint32_t> FindEvent(uint32_t key) const;  // the number for a character
+    bool MaySend() const;
 
     tMediaChannel& channel_;
     tLog& log_;

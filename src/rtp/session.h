@@ -202,7 +202,7 @@ private:
     bool RemoveSilentPeers(uint32_t now);  // false: there are more
     void MakeRoom(uint32_t now);           // for new peers
 
-    bool ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map);
+    bool ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map, bool sends);
     void DropRemappedAppPayloads();
     void TellPayloadMaps();
     AppPayload* FindAppPayload(uint32_t payloadType);

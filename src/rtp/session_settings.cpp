@@ -56,22 +56,24 @@ bool tSession::GetPayloadTypes(tPayloadTypeItem* peerItems, uint32_t* peerCount,
            ListMap(library_.OwnMap(), ownItems, ownCount);
 }
 
-bool tSession::ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map) {
+// What is sent with has one payload type for each codec, the last that was set.
+bool tSession::ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& map, bool sends) {
     for (const tPayloadTypeItem& item : items) {
         if (item.codecType == CT_NONE) continue;
-        if (item.payloadType < map.size()) {
-            tPayloadMapEntry entry{item.codecType, 0, 0, 0};
-            if (!codecs_.GetCodecClockInfo(item.codecType, &entry.rtpRate, &entry.mediaRate,
-                                           &entry.flags)) {
-                return false;
-            }
-            if (item.clockRate != 0) entry.rtpRate = item.clockRate;
-            map[item.payloadType] = entry;
-        } else {
+        const bool adds = item.payloadType < map.size();
+        if (sends || !adds) {
             for (tPayloadMapEntry& entry : map) {
                 if (entry.codecType == item.codecType) entry.codecType = CT_NONE;
             }
         }
+        if (!adds) continue;
+        tPayloadMapEntry entry{item.codecType, 0, 0, 0};
+        if (!codecs_.GetCodecClockInfo(item.codecType, &entry.rtpRate, &entry.mediaRate,
+                                       &entry.flags)) {
+            return false;
+        }
+        if (item.clockRate != 0) entry.rtpRate = item.clockRate;
+        map[item.payloadType] = entry;
     }
     return true;
 }
@@ -82,7 +84,7 @@ bool tSession::SetPayloadTypes(std::span<const tPayloadTypeItem> peerItems,
     if (!library_.IsOpen()) return false;
     tPayloadMap peerMap = keep & kKeepPeerMap ? library_.PeerMap() : tPayloadMap{};
     tPayloadMap ownMap = keep & kKeepOwnMap ? library_.OwnMap() : tPayloadMap{};
-    if (!ApplyItems(peerItems, peerMap) || !ApplyItems(ownItems, ownMap)) return false;
+    if (!ApplyItems(peerItems, peerMap, false) || !ApplyItems(ownItems, ownMap, true)) return false;
 
     if (!library_.SetMaps(peerMap, ownMap)) return false;
     DropRemappedAppPayloads();

@@ -380,7 +380,19 @@ TEST_F(Channels, KnowTheUsualPayloadTypes) {
     const tZelPayloadType only[] = {{"telephone-event", 99, 0}};
     EXPECT_EQ(ZelaudioSetPayloadTypes(end.channel, only, 1, only, 1, ZEL_KEEP_SEND), 0u);
     EXPECT_EQ(read(true), (std::map<uint32_t, std::string>{{99, "telephone-event"}}));
-    EXPECT_EQ(read(false).size(), usual.size() + 1);
+    EXPECT_EQ(read(false).size(), usual.size());  // the new type takes the place of the old one
+    EXPECT_EQ(read(false).at(99), "telephone-event");
+
+    // Keys that can't reach anybody aren't taken.
+    const tZelPayloadType voice[] = {{"G.729", 18, 0}};
+    EXPECT_EQ(ZelaudioSetPayloadTypes(end.channel, voice, 1, voice, 1, 0), 0u);
+    EXPECT_EQ(ZelaudioPushDTMFString(end.channel, "1", 100), 1u);
+    EXPECT_EQ(ZelaudioStartDTMFEvent(end.channel, '1'), 1u);
+    tZelDtmfParams tones{};
+    tones.mask = ZEL_DTMF_SEND_TONES;
+    tones.send_tones = 1;
+    EXPECT_EQ(ZelaudioSetDTMFParams(end.channel, &tones), 0u);
+    EXPECT_EQ(ZelaudioPushDTMFEvent(end.channel, '1', 100), 0u);
 }
 
 TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
