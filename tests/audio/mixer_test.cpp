@@ -217,6 +217,17 @@ TEST_F(MixerTest, EveryRateComesThroughClean) {
     }
 }
 
+TEST_F(MixerTest, ASoundIsPlayedToItsEndAtEveryRate) {
+    mixer.SetDeviceRate(ZEL_RATE_48000);
+    // It ends where its wave crosses zero, and with a whole step.
+    AddOutput(kPlayerOutput, Tone(500, 8000, ZEL_RATE_8000, 800),
+              {.mask = Params::kRate, .rateCode = ZEL_RATE_8000});
+    Step(20);
+    for (size_t i = 1; i < speaker.size(); ++i) {
+        ASSERT_LE(std::abs(speaker[i] - speaker[i - 1]), 1000) << "at " << i;
+    }
+}
+
 TEST_F(MixerTest, AnOutputThatEndsTellsItsOwnerOnceAndStaysValidForIt) {
     ToneReader& player = Tone(0, 1000, ZEL_RATE_16000, 500);
     tiExtendedOutput* const output = AddOutput(kPlayerOutput, player);

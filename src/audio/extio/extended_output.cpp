@@ -57,9 +57,9 @@ tAudioBlockRef tExtendedOutput::PopInput(const tMixTime& time) {
         params_.rateCode = rate;
     }
     if (got == 0) {
+        // Silence follows: the last sound is still in the resamplers.
         stopped_ = true;
         owner_.OnOutputStopped();
-        return {};
     }
     std::ranges::fill(block->FillInt16().subspan(got), int16_t{0});
     // Silence isn't worth resampling and mixing.
