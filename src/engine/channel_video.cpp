@@ -20,6 +20,7 @@ tChannelVideo::tChannelVideo(tMediaChannel& channel)
       log_(*channel.GetLog()),
       handle_(channel.GetHandle()),
       session_(channel.GetSession()),
+      lipSync_(engine_, session_),
       views_(
           handle_, channel.GetName(), log_, engine_.GetVideo().GetFramePool(),
           [this](uint32_t participant) { ForgetParticipant(participant); },
@@ -59,7 +60,7 @@ uint32_t tChannelVideo::StartCall(const tZelVideoStart& start, bool hostsKnown) 
     log_.Print(kLogFull, "%s: tMediaChannel::Start[video](excl=%d sync=%u)", channel_.GetName(),
                start.exclusive != 0, start.audio_channel);
     const bool rtcp = start.no_rtcp == 0;
-    if (start.audio_channel != 0) syncChannel_ = start.audio_channel;
+    if (start.audio_channel != 0) lipSync_.SetVoices(start.audio_channel);
     exclusive_ = start.exclusive != 0;
     retransmitDelay_ = rtcp ? start.retransmit_delay : 0;
     session_.SetRetransmitWindow(rtcp ? start.retransmit_window : 0);
@@ -210,7 +211,7 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
                 lastRequest = now;
             if (now - lastSync >= kSyncMs) {
                 lastSync = now;
-                FollowVoices();
+                lipSync_.Adjust(*decoder_);
             }
         });
     }

@@ -11,6 +11,7 @@
 
 #include "engine/channel_part.h"
 #include "engine/channel_views.h"
+#include "engine/lip_sync.h"
 #include "platform/thread.h"
 #include "video/receive/ql_decoder_impl.h"
 #include "video/send/ql_encoder.h"
@@ -39,8 +40,7 @@ public:
     // Participant 0: for those that come later.
     uint32_t GetDecodeSettings(uint32_t participant, tZelDecodeSettings& settings);
     uint32_t SetDecodeSettings(uint32_t participant, const tZelDecodeSettings& settings);
-    uint32_t GetSyncAudioChannel(uint32_t& channel);
-    uint32_t SetSyncAudioChannel(uint32_t channel);
+    tLipSync& LipSync() { return lipSync_; }
     tChannelViews& Views() { return views_; }
     // These two need the API or the channel lock. Null for an unknown one.
     std::shared_ptr<tParticipantSink> GetParticipant(uint32_t id);
@@ -112,10 +112,6 @@ private:
 
     void DecodeThreadProc(Event& stop);
     bool RequestMissingKeyPictures();  // false: none is missing
-    void FollowVoices();               // so that lips and words go together
-    // By how many ms the picture of a person runs ahead of the voice; none while that isn't known.
-    std::optional<int32_t> GetLead(uint32_t id, const tVideoParticipantInfo& shown,
-                                   tMediaChannel& voices);
     void ForgetParticipant(uint32_t id);
 
     void ApplyDecodeSettings(tParticipantSink& participant, const tZelDecodeSettings& settings);
@@ -131,6 +127,7 @@ private:
     std::unique_ptr<tQLEncoderImpl> encoder_;
     std::unique_ptr<tQLDecoderImpl> decoder_;
     std::atomic<bool> formatChanged_{false};  // of somebody's pictures
+    tLipSync lipSync_;
     tChannelViews views_;
 
     std::list<tClientCodec> clientCodecs_;  // the registries point at them
@@ -144,7 +141,6 @@ private:
     tZelSize configured_{};      // 0: the camera's
     float chosenFrameRate_ = 0;  // the client's; 0: none
     tZelDecodeSettings decodeSettings_{};
-    std::atomic<uint32_t> syncChannel_{0};
     // Rate control asks for these below the session's lock, where nobody may wait for a camera.
     std::vector<float> captureRates_;
     std::optional<float> wantedCaptureRate_;  // until the camera has it

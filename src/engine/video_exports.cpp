@@ -180,12 +180,12 @@ uint32_t ZelVideoSetDecodeSettings(uint32_t channel, uint32_t participant,
 uint32_t ZelVideoGetAudioSync(uint32_t channel, uint32_t* audio_channel) {
     if (!audio_channel) return ZEL_INVALID;
     return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](auto& c) { return c.GetSyncAudioChannel(*audio_channel); });
+                            [&](auto& c) { return c.LipSync().GetVoices(*audio_channel); });
 }
 
 uint32_t ZelVideoSetAudioSync(uint32_t channel, uint32_t audio_channel) {
     return WithChannelVideo(channel, ZEL_FAILED,
-                            [&](auto& c) { return c.SetSyncAudioChannel(audio_channel); });
+                            [&](auto& c) { return c.LipSync().SetVoices(audio_channel); });
 }
 
 uint32_t ZelVideoGetEncoderParams(uint32_t channel, tZelVideoEncoder* encoder) {
