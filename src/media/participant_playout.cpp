@@ -10,9 +10,6 @@
 namespace {
 
 constexpr uint32_t kSecond = 8000;
-constexpr uint32_t kMaxDelay = kSecond;
-constexpr uint32_t kMaxSavedDelay = kSecond / 2;
-constexpr uint32_t kSavedDelayLife = 60 * kSecond;
 constexpr uint32_t kMaxQueueSpan = 3 * kSecond;
 constexpr uint32_t kGapMemory = 5 * kSecond;
 constexpr uint32_t kLongestAbsence = 300 * 8;  // of the listener
@@ -36,14 +33,14 @@ void Grow(std::vector<int16_t>& buffer, size_t samples) {
 
 tParticipantPlayout::tParticipantPlayout(uint32_t participantId, tLog* log, const Clock& clock,
                                          const tDecoderCodecList& codecs,
-                                         std::shared_ptr<const tRxStat> delayAdvisor,
+                                         std::shared_ptr<const tRxStat> arrivals,
                                          tJitterBuffer::Completer complete)
     : participantId_(participantId),
       log_(log),
       clock_(clock),
       codecs_(codecs),
-      delayAdvisor_(std::move(delayAdvisor)),
       jitter_(participantId, log, std::move(complete)),
+      delay_(std::move(arrivals)),
       lastPushMs_(clock.TickMs()) {}
 
 bool tParticipantPlayout::PushPacket(tPooledPacket packet) {
@@ -80,8 +77,7 @@ void tParticipantPlayout::StartAgain() {
 }
 
 void tParticipantPlayout::ForgetPlaying(bool resetDecoder) {
-    savedDelay_ = std::min(targetDelay_, kMaxSavedDelay);
-    resetTime_ = Now();
+    delay_.Keep(Now());
     if (resetDecoder && decoder_) decoder_->Reset();
     outputCount_ = 0;
     concealedFrames_ = 0;
@@ -136,7 +132,8 @@ size_t tParticipantPlayout::Playout(std::span<int16_t> out) {
     if (jitter_.IsStarted() && now - now_ > kLongestAbsence) StartAgain();
     now_ = now;
     if (codecFecCountdown_ > 0) --codecFecCountdown_;
-    UpdateDelays();
+    delay_.Update(codecFecCountdown_ > 0 && decoder_ ? decoder_->FecDelay() : 0,
+                  decoder_ ? decoder_->FrameTicks() : 0);
     AdaptRate(out.size());
 
     size_t written = 0;
@@ -155,23 +152,6 @@ size_t tParticipantPlayout::Playout(std::span<int16_t> out) {
     return written;
 }
 
-void tParticipantPlayout::UpdateDelays() {
-    uint32_t least = std::max(minimumDelay_, kMinimumDelay);
-    if (codecFecCountdown_ > 0 && decoder_) least = std::max(least, decoder_->FecDelay());
-    const uint32_t leastMaximum = std::max(least, decoder_ ? decoder_->FrameTicks() : 0);
-
-    uint32_t target = 0, maximum = 0;
-    if (delayAdvisor_) {
-        // A spread longer than the queue is no jitter: it isn't known yet, or the sender has begun
-        // anew with other timestamps.
-        const tRxCounters counters = delayAdvisor_->GetCounters();
-        if (counters.spread < kMaxQueueSpan) target = counters.spread;
-        if (counters.smoothedSpread < kMaxQueueSpan) maximum = counters.smoothedSpread;
-    }
-    targetDelay_ = std::min(std::max(target, least), kMaxDelay);
-    maximumDelay_ = std::min(std::max(maximum, leastMaximum), kMaxDelay);
-}
-
 void tParticipantPlayout::AdaptRate(size_t wanted) {
     if (!adaptive_ || !decoder_) return;
     if (!adapter_)
@@ -185,7 +165,7 @@ void tParticipantPlayout::AdaptRate(size_t wanted) {
         return;
     }
 
-    uint32_t limit = std::max(maximumDelay_, targetDelay_) + frameTicks_ + kTolerance;
+    uint32_t limit = std::max(delay_.Maximum(), delay_.Target()) + frameTicks_ + kTolerance;
     if (gapSince_ && now_ - *gapSince_ >= kGapMemory) gapSince_.reset();
     // After a loss, the parity packets of the next one need time to arrive.
     const uint32_t reserve = gapSince_ ? frameTicks_ * jitter_.FecSpan(now_) : 0;
@@ -237,27 +217,23 @@ bool tParticipantPlayout::NextFrame() {
         return (gap && RebuildFromFuture(*next, uint32_t(early))) || Conceal();
 
     CountGap(*next);
-    if (!jitter_.IsFrontOld(targetDelay_))
+    if (!jitter_.IsFrontOld(delay_.Target()))
         surplusSince_.reset();
     else if (!surplusSince_)
         surplusSince_ = now_;
     return DecodeNext();
 }
 
-uint32_t tParticipantPlayout::StartDelay() const {
-    return now_ - resetTime_ < kSavedDelayLife ? std::max(savedDelay_, targetDelay_) : targetDelay_;
-}
-
 bool tParticipantPlayout::MayStart() const {
     if (jitter_.IsEmpty()) return false;
     // What has stopped arriving is played all the same.
-    return std::max(jitter_.Span(), now_ - jitter_.LastAcceptTime()) >= StartDelay();
+    return std::max(jitter_.Span(), now_ - jitter_.LastAcceptTime()) >= delay_.AtStart(now_);
 }
 
 // Packets may have waited for a listener, or in a socket: playing begins with the newest that the
 // delay needs.
 void tParticipantPlayout::SkipOldPackets() {
-    while (jitter_.IsFrontOld(StartDelay())) {
+    while (jitter_.IsFrontOld(delay_.AtStart(now_))) {
         CountOutage(*jitter_.Front());
         outageSince_ = jitter_.Front()->sequence;
         jitter_.Skip();
@@ -391,7 +367,7 @@ void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {
 }
 
 void tParticipantPlayout::GetJitterStatistics(tJitterStatistics& statistics) const {
-    statistics = {float(targetDelay_) / 8, float(maximumDelay_) / 8, collapseCount_,
+    statistics = {float(delay_.Target()) / 8, float(delay_.Maximum()) / 8, collapseCount_,
                   collapsedFrames_, BufferedTicks()};
 }
 

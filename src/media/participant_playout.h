@@ -12,9 +12,9 @@
 #include "media/jitter_buffer.h"
 #include "media/level_activity_detector.h"
 #include "media/participant_records.h"
+#include "media/playout_delay.h"
 #include "media/playout_rate_adapter.h"
 #include "platform/clock.h"
-#include "rtp/rx_stat.h"
 
 // Turns one source's packets into steady sound: decides when playing starts, which packet comes
 // next and when to make up for a missing one, and keeps the delay near its target by playing a
@@ -23,8 +23,7 @@
 class tParticipantPlayout {
 public:
     tParticipantPlayout(uint32_t participantId, tLog* log, const Clock& clock,
-                        const tDecoderCodecList& codecs,
-                        std::shared_ptr<const tRxStat> delayAdvisor,
+                        const tDecoderCodecList& codecs, std::shared_ptr<const tRxStat> arrivals,
                         tJitterBuffer::Completer complete);
 
     bool PushPacket(tPooledPacket packet);
@@ -39,7 +38,7 @@ public:
     // Forgets the decoder when it is of this type.
     void DropCodec(uint32_t codecType);
 
-    void SetMinimumDelay(uint32_t ticks) { minimumDelay_ = ticks; }
+    void SetMinimumDelay(uint32_t ticks) { delay_.SetMinimum(ticks); }
     void SetAdaptivePlayout(bool on);
     void SetLossConcealment(bool on);
 
@@ -59,11 +58,9 @@ private:
 
     void StartAgain();
     void ForgetPlaying(bool resetDecoder);
-    void UpdateDelays();
     void AdaptRate(size_t wanted);
 
     bool NextFrame();
-    uint32_t StartDelay() const;
     bool MayStart() const;
     void SkipOldPackets();
     void CountOutage(const RTP_Packet& next);
@@ -74,14 +71,12 @@ private:
     void SelectCodec(const RTP_Packet& packet);
     void StoreFrame(size_t samples);
 
-    static constexpr uint32_t kMinimumDelay = 160;
-
     const uint32_t participantId_;
     tLog* const log_;
     const Clock& clock_;
     const tDecoderCodecList& codecs_;
-    const std::shared_ptr<const tRxStat> delayAdvisor_;
     tJitterBuffer jitter_;
+    tPlayoutDelay delay_;
 
     std::unique_ptr<tFrameDecoder> decoder_;
     uint32_t codecType_ = 0;
@@ -101,9 +96,6 @@ private:
     std::unique_ptr<tPlayoutRateAdapter> adapter_;  // large, and many sources never play
 
     bool adaptive_ = true;
-    uint32_t minimumDelay_ = 0;
-    uint32_t targetDelay_ = kMinimumDelay;
-    uint32_t maximumDelay_ = kMinimumDelay;
     uint32_t codecFecCountdown_ = 0;  // calls of Playout
     uint32_t rebuiltInGap_ = 0;       // packets, from copies
     bool copiesCame_ = false;         // along with later packets, and made up for a loss
@@ -114,8 +106,6 @@ private:
     std::optional<uint32_t> surplusSince_;  // at every frame more waited than the delay needs
     tLevelActivityDetector activity_;
     bool speaks_ = false;
-    uint32_t savedDelay_ = 0;  // the target before the last reset
-    uint32_t resetTime_ = 0;
 
     uint32_t lastPushMs_;
     std::optional<uint32_t> decodedTimestamp_;
