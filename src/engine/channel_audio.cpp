@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr size_t kInputBlock = 960;        // 60 ms at 16 kHz
-constexpr uint32_t kLongestPauseMs = 300;  // whoever only stumbled makes up for what he missed
 constexpr uint32_t kKeyCheckMs = 100;
 constexpr uint32_t kLossCheckMs = 1000;
 
@@ -55,10 +53,12 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
     inputParams_.mask = tExtendedIOChannelParams::kRate | tExtendedIOChannelParams::kChannelId |
                         tExtendedIOChannelParams::kMixGroup | tExtendedIOChannelParams::kMixTag |
                         tExtendedIOChannelParams::kMuteMic | tExtendedIOChannelParams::kGain;
-    inputParams_.rateCode = inputRate_ = rate;
+    inputParams_.rateCode = rate;
     inputParams_.channelId = handle_;
     input_ = io.RegisterInputChannel(kChannelInput, inputParams_);
     if (!input_) return false;
+    feed_ = std::make_unique<tEncoderFeed>(channel_, *input_, *encoder_);
+    feed_->SetRate(rate);
 
     encoder_->SetParams({.mute = false,
                          .wallClock = true,
@@ -68,6 +68,7 @@ bool tChannelAudio::OpenInput(tiExtendedIO& io) {
 }
 
 void tChannelAudio::Close() {
+    feed_.reset();
     if (input_) input_->Release();
     input_ = nullptr;
     encoder_.reset();
@@ -92,7 +93,7 @@ uint32_t tChannelAudio::Start() {
     }
     input_->Clear();  // of the last that the microphone heard, in another call perhaps
     input_->SetLive(channel_.IsLive());
-    lastInputMs_ = Clock::System().TickMs();
+    feed_->Start();
     log_.Print(kLogFull, "AudioEngine successfully started");
     return ZEL_OK;
 }
@@ -105,7 +106,7 @@ void tChannelAudio::Stop() {
 void tChannelAudio::Reset() {
     decoder_->Start();
     loss_ = 0;
-    hasInput_ = true;
+    feed_->Reset();
     // Numbers go on: ciphers take a number that comes again for a packet played back.
     encoder_->Reset(true, 0, 0, true);
 }
@@ -143,7 +144,7 @@ void tChannelAudio::ResumeTimestamp() {
 }
 
 void tChannelAudio::EncodeStep(bool signalled) {
-    PushInput(signalled);
+    feed_->Push(signalled);
     const uint32_t now = Clock::System().TickMs();
     if (now - lastKeyCheck_ > kKeyCheckMs) {
         lastKeyCheck_ = now;
@@ -166,67 +167,12 @@ void tChannelAudio::FollowLoss() {
     encoder_->ProtectAgainst(loss_, ars_.enable ? 3500 : 8000);
 }
 
-// The microphone's samples count the time. Where there are none for long, because it is closed or
-// this process stood still, the clock does, until there are some again.
-void tChannelAudio::PushInput(bool signalled) {
-    std::array<int16_t, kInputBlock> samples;
-    size_t count = signalled ? input_->Read(samples) : 0;
-    const uint32_t now = Clock::System().TickMs();
-    const uint32_t pause = now - lastInputMs_;
-    const bool isLong = pause >= kLongestPauseMs;
-    if (count == 0 && hasInput_ && !isLong) return;
-    lastInputMs_ = now;
-    if (hasInput_ && !isLong) return Encode(std::span(samples).first(count), !channel_.IsLive());
-
-    // What else waits is newer. On a machine that can't keep up there is always more.
-    // There whoever ends the channel would wait for all of it.
-    constexpr int kMostWaiting = 50;
-    constexpr uint32_t kMostCatchingUpMs = 1000;
-    for (int i = 0; i < kMostWaiting && Clock::System().TickMs() - now < kMostCatchingUpMs; ++i) {
-        const size_t newer = input_->Read(samples);
-        if (newer == 0) break;
-        count = newer;
-    }
-    const size_t due = CountSamples(pause);
-    const std::span<const int16_t> newest =
-        std::span(samples).first(count).last(std::min(count, due));
-    if (isLong)
-        encoder_->SkipSamples(due - newest.size());
-    else
-        EncodeSilence(due - newest.size());
-    hasInput_ = !newest.empty();
-    if (hasInput_) Encode(newest, !channel_.IsLive());
-}
-
-// Muted, the encoder still sends keys.
-void tChannelAudio::Encode(std::span<const int16_t> samples, bool mute) {
-    if (mute != muted_) encoder_->SetParams({.mute = muted_ = mute});
-    encoder_->PushSamples(samples);
-}
-
-void tChannelAudio::EncodeSilence(size_t count) {
-    constexpr std::array<int16_t, kInputBlock> kSilence{};
-    while (count > 0) {
-        const size_t part = std::min(count, kSilence.size());
-        Encode(std::span(kSilence).first(part), true);
-        count -= part;
-    }
-}
-
-size_t tChannelAudio::CountSamples(uint32_t ms) {
-    constexpr uint64_t kUnits = 10'000;
-    restOfSample_ += uint64_t{GetSampleRateX10(inputRate_)} * ms;
-    const uint64_t count = restOfSample_ / kUnits;
-    restOfSample_ %= kUnits;
-    return count;
-}
-
 // What was said before a process stood still. Keys and reports still count.
 bool tChannelAudio::IsOutdated(const RTP_Packet& packet) const {
     const CodecKind kind = GetCodecKind(packet.codecType);
     const bool isSpeech = kind == CodecKind::Audio || kind == CodecKind::Fec;
     return isSpeech && packet.codecType != CT_DTMF &&
-           Clock::System().TickMs() - packet.arrivalTime > kLongestPauseMs;
+           Clock::System().TickMs() - packet.arrivalTime > tEncoderFeed::kLongestPauseMs;
 }
 
 void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -10,6 +9,7 @@
 #include "codecs/ext_audio_codec.h"
 #include "engine/channel_keys.h"
 #include "engine/channel_part.h"
+#include "engine/encoder_feed.h"
 #include "media/decoder.h"
 #include "media/extended_io.h"
 #include "media/quelta_encoder.h"
@@ -83,10 +83,6 @@ private:
     uint32_t ChooseMixTag(bool hook, uint32_t group) const;
     void RegisterStream();
     void FollowLoss();
-    void PushInput(bool signalled);  // from the mixer into the encoder
-    void Encode(std::span<const int16_t> samples, bool mute);
-    void EncodeSilence(size_t count);
-    size_t CountSamples(uint32_t ms);  // what is left of one counts the next time
 
     // A codec of another sample rate takes the mixer input with it.
     bool SetEncoderParams(const tAudioEncoderParams& params);
@@ -114,6 +110,7 @@ private:
     // There while the part is open. They lock themselves.
     std::unique_ptr<tQueltaEncoder> encoder_;
     tExtendedInput* input_ = nullptr;  // the mixer's; released by Close
+    std::unique_ptr<tEncoderFeed> feed_;
     tRxStatRegistry receiveStatistics_;
     std::unique_ptr<Quelta::tDecoder> decoder_;
     std::unique_ptr<tChannelKeys> keys_;
@@ -122,16 +119,12 @@ private:
     uint32_t lastCodecType_ = CT_USER - 1;
 
     // Of the encode thread.
-    uint32_t lastInputMs_ = 0;
-    bool hasInput_ = true;  // else the clock stands in for the microphone
-    bool muted_ = false;
-    uint64_t restOfSample_ = 0;  // in 1/10000
     uint32_t lastKeyCheck_ = 0;
     uint32_t lastLossCheck_ = 0;
     uint32_t loss_ = 0;  // percent of what is sent
+
     tExtendedIOChannelParams inputParams_;
-    bool hook_ = false;                   // as the client set it
-    std::atomic<uint32_t> inputRate_{0};  // the same code, for the encode thread
+    bool hook_ = false;  // as the client set it
     tZelAudioArs ars_{0, 0, 60000, 2000, 34200};
 
     // Across a hold the timestamps go on as if nothing had happened, unless the encoder changed.

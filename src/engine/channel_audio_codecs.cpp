@@ -237,7 +237,8 @@ bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {
     change.mask = tExtendedIOChannelParams::kRate;
     change.rateCode = rate;
     if (!input_->SetParams(change)) return true;
-    inputParams_.rateCode = inputRate_ = rate;
+    inputParams_.rateCode = rate;
+    feed_->SetRate(rate);
     encoder_->SetParams({.inputRate = rate});
     return true;
 }
