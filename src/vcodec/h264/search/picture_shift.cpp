@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "vcodec/h264/coder/sse2.h"
+
 namespace {
 
 constexpr int kStrips = h264e_profile::kStrips;
@@ -18,8 +20,14 @@ uint32_t Difference(std::span<const int16_t> now, std::span<const int16_t> befor
     const int overlap = int(now.size()) - std::abs(shift);
     const int16_t* a = now.data() + std::max(-shift, 0);
     const int16_t* b = before.data() + std::max(shift, 0);
-    uint32_t sum = 0;
-    for (int i = 0; i < overlap; ++i) sum += uint32_t(std::abs(a[i] - b[i]));
+    __m128i sums = _mm_setzero_si128();
+    int i = 0;
+    for (; i + 8 <= overlap; i += 8) {
+        const __m128i difference = Abs16(_mm_sub_epi16(Load16(a + i), Load16(b + i)));
+        sums = _mm_add_epi32(sums, _mm_madd_epi16(difference, _mm_set1_epi16(1)));
+    }
+    uint32_t sum = WholeSum(_mm_add_epi32(sums, _mm_srli_epi64(sums, 32)));
+    for (; i < overlap; ++i) sum += uint32_t(std::abs(a[i] - b[i]));
     return uint32_t(uint64_t(sum) * 1024 / uint32_t(overlap));
 }
 
