@@ -235,7 +235,8 @@ typedef void (*tZelDeviceHandler)(void* context);
 ZEL_API uint32_t zelSetNotificationHandler(tZelNotificationHandler handler, void* context);
 
 /* Watches the processor load and makes video cheaper before the machine is overloaded. It runs from
- * the start only where a container allows less time than its processors have. */
+ * the start only where a container allows less time than its processors have: there pictures take
+ * what the voice leaves, and at least one comes every two seconds. */
 typedef struct tCPUMonParams {
     uint8_t on;
     float system;  /* percent: load of the whole machine */

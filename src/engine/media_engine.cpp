@@ -43,7 +43,7 @@ uint32_t tMediaEngine::Init() {
     const uint32_t result = engine->Open(kAudioKind | kVideoKind);
     if (result == ZEL_OK) {
         // Pictures that use up a container's time would stop the voice too.
-        if (HasProcessorQuota()) tPerfMonitor::Instance()->Start();
+        if (HasProcessorQuota()) tPerfMonitor::Instance()->StartForQuota();
         TheInstance() = engine.release();
         return ZEL_OK;
     }

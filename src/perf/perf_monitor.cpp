@@ -11,6 +11,12 @@ constexpr uint32_t kCycleMs = 1000;
 constexpr size_t kFewestProcessSamples = 5;
 constexpr double kLowestFrameRateLimit = 5.0;
 
+// Of a period's time, with the picture. What comes in goes first: each picture needs the one
+// before.
+constexpr double kMostToEncode = 0.9;
+constexpr double kMostToDecode = 1.0;
+constexpr uint32_t kLongestPictureMs = 2000;
+
 // The newest 40 % of the window carry 70 % of the weight.
 constexpr uint32_t kRecentMs = 3200;
 constexpr double kRecentWeight = 0.7f / 0.4f;
@@ -54,6 +60,13 @@ bool Append(std::vector<Sample>& samples, const Sample& sample) {
     return true;
 }
 
+// The cheaper one of the last two: a key picture takes much more than the next one will.
+uint64_t GetUsualCost(const std::vector<tPerfEncodeSample>& samples) {
+    uint64_t cost = samples.empty() ? 0 : samples.back().cpuTicks;
+    if (samples.size() > 1) cost = std::min(cost, samples.end()[-2].cpuTicks);
+    return cost;
+}
+
 }  // namespace
 
 std::shared_ptr<tPerfMonitor> tPerfMonitor::Instance() {
@@ -78,10 +91,8 @@ void DestroyPerfMonitor() {
     if (monitor) monitor->Stop();
 }
 
-tPerfMonitor::tPerfMonitor(const Clock& clock, std::function<tTimes()> readTimes)
-    : clock_(clock), readTimes_(readTimes ? std::move(readTimes) : [] {
-          return tTimes{GetProcessCpuTicks(), GetSystemIdleTicks()};
-      }) {}
+tPerfMonitor::tPerfMonitor(const Clock& clock, std::function<tTimes()> readTimes, bool hasQuota)
+    : clock_(clock), readTimes_(std::move(readTimes)), hasQuota_(hasQuota) {}
 
 tPerfMonitor::~tPerfMonitor() {
     Stop();
@@ -131,6 +142,7 @@ bool tPerfMonitor::SetThresholds(const tLoads& thresholds) {
     if (!isShare(thresholds.process) || !isShare(thresholds.system)) return false;
     const tLockGuard data(dataLock_);
     thresholds_ = thresholds;
+    watchesSystem_ = true;
     return true;
 }
 
@@ -231,6 +243,45 @@ bool tPerfMonitor::ReportRenderTime(uint32_t channel, uint32_t id, uint64_t cpuT
     return Append(found->second.rendered, {clock_.TickMs(), cpuTicks});
 }
 
+bool tPerfMonitor::StartForQuota() {
+    {
+        const tLockGuard data(dataLock_);
+        watchesSystem_ = false;
+    }
+    return Start();
+}
+
+bool tPerfMonitor::HasTime(uint32_t lastPicture, uint64_t cost, double most) {
+    const uint32_t now = clock_.TickMs();
+    const int64_t used = readTimes_ ? readTimes_().process : GetProcessCpuTicks();
+    return spareTime_.HasRoom(now, used, cost, most) || now - lastPicture >= kLongestPictureMs;
+}
+
+bool tPerfMonitor::HasTimeToEncode(tiEncoderPerfControl* key) {
+    if (!hasQuota_) return true;
+    const tLockGuard data(dataLock_);
+    const auto found = encoders_.find(key);
+    if (state_ != State::Running || found == encoders_.end()) return true;
+    tPerfEncoderRecord& encoder = found->second;
+    const uint64_t cost = GetUsualCost(encoder.samples);
+    const uint32_t now = clock_.TickMs();
+    if (HasTime(encoder.allowedAt, cost, kMostToEncode)) {
+        encoder.allowedAt = now;
+        return true;
+    }
+    Append(encoder.refusals, {now, cost});
+    return false;
+}
+
+bool tPerfMonitor::HasTimeToDecode(const void* key) {
+    if (!hasQuota_) return true;
+    const tLockGuard data(dataLock_);
+    const Participant* const participant = FindParticipant(key);
+    if (!participant || participant->decoded.empty()) return true;
+    const DecodeSample& last = participant->decoded.back();
+    return HasTime(last.time, last.cpuTicks, kMostToDecode);
+}
+
 void tPerfMonitor::ThreadProc(Event& stop) {
     while (!stop.Wait(kCycleMs)) {
         TryStep([&] { RunCycle(); });
@@ -247,8 +298,10 @@ void tPerfMonitor::RunCycle() {
         UpdateEncoderRecords(now);
         UpdateParticipantRecords(now);
         if (!MeasureLoads(now)) return;
-        balancer_.Balance(now, std::min(thresholds_.process - loads_.process,
-                                        thresholds_.system - loads_.system));
+        const float headroom = thresholds_.process - loads_.process;
+        balancer_.Balance(now, watchesSystem_
+                                   ? std::min(headroom, thresholds_.system - loads_.system)
+                                   : headroom);
         CollectOrders();
     }
     GiveOrders();
@@ -258,6 +311,7 @@ void tPerfMonitor::UpdateEncoderRecords(uint32_t now) {
     for (auto& [key, encoder] : encoders_) {
         auto& samples = encoder.samples;
         DropOld(samples, now);
+        DropOld(encoder.refusals, now);
         encoder.rate = GetRate(samples, now);
         encoder.cpuTicks = encoder.wallTicks = encoder.pixels = 0;
         encoder.uniformSize = true;
@@ -303,7 +357,8 @@ void tPerfMonitor::UpdateParticipantRecords(uint32_t now) {
 }
 
 bool tPerfMonitor::MeasureLoads(uint32_t now) {
-    processSamples_.push_back({now, readTimes_()});
+    processSamples_.push_back(
+        {now, readTimes_ ? readTimes_() : tTimes{GetProcessCpuTicks(), GetSystemIdleTicks()}});
     DropOld(processSamples_, now);
     const ProcessSample &oldest = processSamples_.front(), &newest = processSamples_.back();
     const double span = double(newest.time - oldest.time) / 1000 * double(kPerfCounterFrequency);
@@ -320,7 +375,8 @@ bool tPerfMonitor::MeasureLoads(uint32_t now) {
         decodeWait += participant.wallLoad - participant.cpuLoad;
     }
     for (const auto& [key, encoder] : encoders_) {
-        encodeWait += (double(encoder.wallTicks) - double(encoder.cpuTicks)) / kPerfWindowTicks;
+        encodeWait += (double(encoder.wallTicks) - double(encoder.cpuTicks)) / kPerfWindowTicks +
+                      GetLoad(encoder.refusals, &tPerfRefusal::ticks);
     }
     for (const double wait : {decodeWait, encodeWait}) {
         if (wait <= 0) continue;

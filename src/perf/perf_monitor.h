@@ -9,6 +9,7 @@
 
 #include "perf/encoder_balancer.h"
 #include "perf/perf_records.h"
+#include "perf/spare_time.h"
 #include "platform/clock.h"
 #include "platform/lock.h"
 #include "platform/thread.h"
@@ -33,10 +34,14 @@ public:
     static std::shared_ptr<tPerfMonitor> Instance();
 
     explicit tPerfMonitor(const Clock& clock = Clock::System(),
-                          std::function<tTimes()> readTimes = nullptr);
+                          std::function<tTimes()> readTimes = nullptr,
+                          bool hasQuota = HasProcessorQuota());
     ~tPerfMonitor();
 
     bool Start();
+    // On the engine's own account, in a container with a quota. How busy the rest of the machine is
+    // doesn't matter there, until the client sets thresholds.
+    bool StartForQuota();
     void Stop();  // and takes back all limits
     bool IsRunning() const;
     bool SetThresholds(const tLoads& thresholds);  // each 0 to 1
@@ -56,6 +61,12 @@ public:
     bool ReportDecodeTime(const void* participant, uint64_t cpuTicks, uint64_t wallTicks);
     bool ReportDecodeFormat(const void* participant, uint32_t decodeLevel);  // for each frame
     bool ReportRenderTime(uint32_t channel, uint32_t participant, uint64_t cpuTicks);
+
+    // Whether there is time for one more picture. In a container with a quota everything stands
+    // still when that is used up, the voice too; elsewhere, and while the monitor is stopped,
+    // always true. One goes every two seconds all the same.
+    bool HasTimeToEncode(tiEncoderPerfControl* encoder);
+    bool HasTimeToDecode(const void* participant);
 
     // What the thread does once a second.
     void RunCycle();
@@ -106,6 +117,7 @@ private:
 
     void ThreadProc(Event& stop);
     Participant* FindParticipant(const void* key);
+    bool HasTime(uint32_t lastPicture, uint64_t cost, double most);
     void UpdateEncoderRecords(uint32_t now);
     void UpdateParticipantRecords(uint32_t now);
     bool MeasureLoads(uint32_t now);
@@ -113,7 +125,8 @@ private:
     void GiveOrders();
 
     const Clock& clock_;
-    const std::function<tTimes()> readTimes_;
+    const std::function<tTimes()> readTimes_;  // none: the system's
+    const bool hasQuota_;
 
     tLock cycleLock_{LockRank::MonitorCycle, "monitor cycle"};
     std::vector<Order> orders_;  // under the cycle lock
@@ -124,8 +137,10 @@ private:
     std::map<const void*, Participant*> participantsByKey_;
     std::map<uint32_t, Channel> channels_;
     std::vector<ProcessSample> processSamples_;
+    tSpareTime spareTime_;
     tEncoderBalancer balancer_{encoders_};
     tLoads thresholds_{0.85f, 0.85f};
+    bool watchesSystem_ = true;
     tLoads loads_;
     enum class State { Stopped, Running, Stopping } state_ = State::Stopped;
 

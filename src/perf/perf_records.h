@@ -50,9 +50,17 @@ struct tPerfEncodeSample {
     uint64_t wallTicks;
 };
 
+// A picture that wasn't coded for lack of time.
+struct tPerfRefusal {
+    uint32_t time;
+    uint64_t ticks;  // that it would have taken
+};
+
 struct tPerfEncoderRecord {
     std::vector<tPerfEncodeSample> samples;  // oldest first
-    uint32_t codecType = 0;                  // of the last sample
+    std::vector<tPerfRefusal> refusals;
+    uint32_t allowedAt = 0;  // the last picture
+    uint32_t codecType = 0;  // of the last sample
     uint32_t width = 0;
     uint32_t height = 0;
 

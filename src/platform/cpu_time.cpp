@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <cstdio>
+#include <fstream>
 
 namespace {
 
@@ -21,6 +22,20 @@ int64_t ProcessorCount() {
     return count;
 }
 
+constexpr double kNoQuota = 1e9;
+
+double ReadQuotaOf(const std::string& group) {
+    double quota = 0, period = 0;
+    std::ifstream both(group + "/cpu.max");
+    if (both) {
+        both >> quota >> period;  // or "max"
+    } else {
+        std::ifstream(group + "/cpu.cfs_quota_us") >> quota;  // or -1
+        std::ifstream(group + "/cpu.cfs_period_us") >> period;
+    }
+    return quota > 0 && period > 0 ? quota / period : kNoQuota;
+}
+
 // Those that this process may use, and how much of their time.
 struct Allowed {
     double processors;
@@ -33,7 +48,7 @@ const Allowed& GetAllowed() {
         cpu_set_t set;
         const bool known = sched_getaffinity(0, sizeof set, &set) == 0;
         return Allowed{known ? std::max(CPU_COUNT(&set), 1) : double(ProcessorCount()),
-                       ReadProcessorQuota("/sys/fs/cgroup/cpu.max")};
+                       ReadProcessorQuota()};
     }();
     return allowed;
 }
@@ -44,14 +59,26 @@ int64_t ReadShare(clockid_t clock) {
 
 }  // namespace
 
-double ReadProcessorQuota(const char* name) {
-    constexpr double kNone = 1e9;
-    std::FILE* const file = std::fopen(name, "re");
-    if (!file) return kNone;
-    double quota = 0, period = 0;
-    const int read = std::fscanf(file, "%lf %lf", &quota, &period);  // or "max"
-    std::fclose(file);
-    return read == 2 && quota > 0 && period > 0 ? quota / period : kNone;
+double ReadProcessorQuota(const std::string& membership, const std::string& groups) {
+    double least = kNoQuota;
+    std::ifstream lines(membership);
+    for (std::string line; std::getline(lines, line);) {
+        // "4:cpu,cpuacct:/path", or "0::/path" of the second version.
+        const size_t first = line.find(':');
+        const size_t second = line.find(':', first + 1);
+        if (second == std::string::npos) continue;
+        const std::string controllers = "," + line.substr(first + 1, second - first - 1) + ",";
+        const bool isSecond = controllers == ",,";
+        if (!isSecond && controllers.find(",cpu,") == std::string::npos) continue;
+        const std::string top = groups + (isSecond ? "" : "/cpu");
+        // A container sees its own group on top, whatever path it is told.
+        std::string path = line.substr(second + 1);
+        for (size_t end = path.size(); end != std::string::npos; end = path.rfind('/')) {
+            path.resize(end);
+            least = std::min(least, ReadQuotaOf(top + path));
+        }
+    }
+    return least;
 }
 
 bool HasProcessorQuota() {

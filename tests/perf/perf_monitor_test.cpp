@@ -159,4 +159,45 @@ TEST_F(PerfMonitor, RefusesThresholdsOutsideTheirRange) {
     EXPECT_FALSE(monitor_.RegisterChannel(kChannel, nullptr, nullptr));
 }
 
+// Where a container may use little of a processor, pictures take what the voice leaves.
+TEST(PerfMonitorWithQuota, LetsPicturesGiveWayToTheVoice) {
+    constexpr uint32_t kSeconds = 20;
+    struct Case {
+        double voice;           // share of the time
+        uint32_t fewest, most;  // pictures a second
+    };
+    for (const Case& c : {Case{0.1, 24, 25}, Case{0.6, 4, 16}, Case{0.99, 0, 1}}) {
+        SCOPED_TRACE(c.voice);
+        ManualClock clock;
+        tFakeEncoder encoder;
+        tPerfMonitor::tTimes times{};
+        const int decoder = 0;
+        tPerfMonitor monitor{clock, [&] { return times; }, true};
+        ASSERT_TRUE(monitor.RegisterChannel(1, nullptr, &encoder));
+        ASSERT_TRUE(monitor.RegisterParticipant(1, 1, &decoder));
+        ASSERT_TRUE(monitor.Start());
+        uint32_t coded = 0, decoded = 0;
+        for (uint32_t i = 0; i < kSeconds * 25; ++i) {
+            clock.Advance(40);
+            times.process += int64_t(c.voice * 0.04 * kPerfCounterFrequency);
+            // A key picture now and then doesn't keep the next ones away.
+            const uint64_t cost = kPerfCounterFrequency / 1000 * (i % 100 == 0 ? 60 : 10);
+            if (monitor.HasTimeToDecode(&decoder)) {
+                ++decoded;
+                times.process += int64_t(cost / 2);
+                monitor.ReportDecodeTime(&decoder, cost / 2, cost / 2);
+            }
+            if (monitor.HasTimeToEncode(&encoder)) {
+                ++coded;
+                times.process += int64_t(cost);
+                monitor.ReportEncodeTime(&encoder, CT_VIDEO_H264, cost, cost, 352, 288, 0);
+            }
+        }
+        EXPECT_GE(coded, c.fewest * kSeconds);
+        EXPECT_LE(coded, c.most * kSeconds);
+        EXPECT_GE(decoded, coded);
+        EXPECT_GE(coded, kSeconds / 2 - 1);
+    }
+}
+
 }  // namespace

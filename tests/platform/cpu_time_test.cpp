@@ -21,14 +21,31 @@ struct Moment {
 
 TEST(CpuTime, KnowsHowMuchAContainerMayUse) {
     const TemporaryFolder folder;
-    const auto read = [&](const char* text) {
-        folder.Write("cpu.max", text);
-        return ReadProcessorQuota((folder / "cpu.max").c_str());
+    const auto write = [&](const std::string& name, const char* text) {
+        std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
+        folder.Write(name, text);
     };
-    EXPECT_EQ(read("50000 100000\n"), 0.5);
-    EXPECT_GT(read("max 100000\n"), 1e6);
-    EXPECT_GT(read(""), 1e6);
-    EXPECT_GT(ReadProcessorQuota("nowhere"), 1e6);
+    const auto read = [&](const char* membership) {
+        folder.Write("membership", membership);
+        return ReadProcessorQuota(folder / "membership", folder.Path());
+    };
+    write("a/b/cpu.max", "50000 100000\n");
+    write("a/cpu.max", "max 100000\n");
+    write("c/cpu.max", "300000 100000\n");
+    write("c/d/cpu.max", "");
+    write("cpu/e/cpu.cfs_quota_us", "20000\n");
+    write("cpu/e/cpu.cfs_period_us", "100000\n");
+    write("cpu/f/cpu.cfs_quota_us", "-1\n");
+    write("cpu/f/cpu.cfs_period_us", "100000\n");
+    EXPECT_EQ(read("0::/a/b\n"), 0.5);
+    EXPECT_GT(read("0::/a\n"), 1e6);
+    EXPECT_EQ(read("0::/c/d\n"), 3);
+    EXPECT_EQ(read("3:memory:/a/b\n2:cpu,cpuacct:/e\n0::/\n"), 0.2);
+    EXPECT_GT(read("2:cpu:/f\n1:cpuset:/e\n"), 1e6);
+    EXPECT_GT(read("nonsense\n"), 1e6);
+    EXPECT_GT(ReadProcessorQuota("nowhere", folder.Path()), 1e6);
+    write("cpu.max", "10000 100000\n");
+    EXPECT_EQ(read("0::/not/seen/here\n"), 0.1);
 }
 
 // A thread that works without a pause has used what has passed. Others may interrupt it, but hardly

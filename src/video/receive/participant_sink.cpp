@@ -162,9 +162,23 @@ void tParticipantSink::RebuildPackets() {
     rebuilt_.clear();
 }
 
+// What waits for too long is skipped by the buffer, up to the next key picture.
+bool tParticipantSink::HasTimeForNext() {
+    {
+        const tLockGuard guard(bufferLock_);
+        if (!buffer_.BeginsPicture()) return true;
+    }
+    const auto monitor = tPerfMonitor::Instance();
+    return !monitor || monitor->HasTimeToDecode(this);
+}
+
 bool tParticipantSink::TakePacket() {
     const uint32_t now = context_->clock.TickMs();
     uint32_t due = now;
+    if (!HasTimeForNext()) {
+        nextStep_ = now + kLongestPause;
+        return false;
+    }
     {
         const tLockGuard guard(bufferLock_);
         packet_ = buffer_.Take(due, renderDelay_);

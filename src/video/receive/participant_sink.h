@@ -93,6 +93,7 @@ private:
 
     void DecodeDuePackets();
     void RebuildPackets();
+    bool HasTimeForNext();
     bool TakePacket();
     void FeedDecoder();
     bool SetCodecType(uint32_t type);

@@ -38,6 +38,10 @@ public:
     bool PlaysNext(uint16_t sequence) const {
         return !queue_.IsEmpty() && queue_.Front()->sequence == sequence;
     }
+    // The next packet is the first of a picture.
+    bool BeginsPicture() const {
+        return !queue_.IsEmpty() && uint32_t(queue_.Front()->mediaTimestamp) != takenTimestamp_;
+    }
     // What was taken comes back when it is decoded: it helps to rebuild others.
     void Retire(tPooledPacket packet);
 

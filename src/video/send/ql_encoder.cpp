@@ -58,6 +58,8 @@ void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
         incoming_.Tick(clock_.TickMs());
         if (!pacing_.Accept(frame.timeMs)) return;
     }
+    const std::shared_ptr<tPerfMonitor> monitor = tPerfMonitor::Instance();
+    if (monitor && !monitor->HasTimeToEncode(this)) return;
     const tSourceFrame taken{CutToShape(frame.picture), frame.timeMs};
     const auto placed = pictures_.Put(taken, MicrosecondsToNtp(clock_.WallMicros()));
     if (placed == tPictureExchange::Placed::Refused) {
