@@ -86,7 +86,7 @@ int32_t tOutgoingQueue::PopMediaPacket(tiPacketSink& sink) {
 tOutgoingQueue::Entry* tOutgoingQueue::TakeDue(int32_t& result) {
     const tLockGuard guard(lock_);
     if (!head_) {
-        pacer_.Release(clock_.TickMs(), nullptr);
+        if (delayed_) pacer_.Release(clock_.TickMs(), nullptr);
         ready_.Clear();
         result = kEmpty;
         return nullptr;
@@ -162,9 +162,5 @@ void tOutgoingQueue::SetMeantRate(uint32_t rate) {
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const tLockGuard guard(lock_);
     pacer_.AddMade({clock_.TickMs(), bytes, true}, OldestWaiting());
-    if (delayed_) {
-        pacer_.AddCredit(bytes);
-    } else {
-        pacer_.AddDebt(bytes);
-    }
+    if (delayed_) pacer_.AddCredit(bytes);
 }

@@ -84,13 +84,13 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
 }
 
 bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
-    constexpr uint32_t kAtOnceMs = 40, kPatienceMs = 400;
+    constexpr uint32_t kFirstPictureMs = 40, kAtOnceMs = 80, kPatienceMs = 400;
     if (fixedRate_ == 0) return true;
     if (!started_) firstMade_ = waiting.tick;
     started_ = true;
-    if (waiting.tick - firstMade_ < kAtOnceMs) return true;
+    if (waiting.tick - firstMade_ < kFirstPictureMs) return true;
     uint64_t rate = uint64_t{fixedRate_} * 6 / 5;
-    // Much that is sent again must not hold up the pictures for ever.
+    // A codec that makes more than it is meant to must not fall ever further behind.
     if (now - waiting.tick > kPatienceMs) rate = std::max<uint64_t>(rate, MeasuredRate());
     debt_ -= std::min(debt_, (now - lastRelease_) * rate / 1000);
     lastRelease_ = now;

@@ -25,11 +25,9 @@ public:
     // The same for packets that are made at a fixed rate, on a line that is perhaps hardly faster.
     // A picture of usual size leaves at once, a larger one, such as a key picture, little faster
     // than the rate. Only the first one is let go: most lines take it, and it is asked for again
-    // where one doesn't.
+    // where one doesn't. What is sent again doesn't count: pictures that waited for it would come
+    // late, and on a jittering line it's half as much as they are.
     bool ReleaseFixed(uint32_t now, const Item& waiting);
-    void AddDebt(uint32_t bytes) {
-        if (fixedRate_ != 0) debt_ += uint64_t{bytes} * 8;
-    }
 
     void SetFixedRate(uint32_t rate) { fixedRate_ = rate; }  // bit/s of payload; 0: any
     void SetMeantRate(uint32_t rate) { meantRate_ = rate; }  // bit/s of payload; 0: any

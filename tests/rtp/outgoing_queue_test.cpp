@@ -126,15 +126,23 @@ TEST_F(OutgoingQueue, AtAFixedRateOnlyLargePicturesAreSpreadOut) {
     EXPECT_EQ(Drain().back(), 0u);
     clock.Advance(1000);
     for (uint16_t i = 0; i < 30; ++i) Push(i);
-    EXPECT_NEAR(Drain().back(), 30 * 1000 * 8 / (800 * 1.2) - 40, 12);
+    EXPECT_NEAR(Drain().back(), 30 * 1000 * 8 / (800 * 1.2) - 80, 12);
 
-    // However much is sent again.
+    // What is sent again holds up nothing.
+    clock.Advance(1000);
     for (int ms = 0; ms < 5000; ++ms, clock.Advance(1)) {
-        if (ms % 10 == 0) Push(0);
+        if (ms % 10 == 0) {
+            Push(0);
+            EXPECT_EQ(Pop(), tOutgoingQueue::kSent) << ms;
+        }
         if (ms % 20 == 0) queue.AddSentBytes(1000);
+    }
+    // However much is made.
+    for (int ms = 0; ms < 5000; ++ms, clock.Advance(1)) {
+        if (ms % 5 == 0) Push(0);
         Pop();
     }
-    EXPECT_LT(Drain().size(), 60u);
+    EXPECT_LT(Drain().size(), 120u);
 }
 
 TEST_F(OutgoingQueue, APauseBetweenPicturesSavesUpNothingForABurst) {

@@ -17,9 +17,53 @@ struct Viewer : VideoEnd {
         if (shown.empty()) first = last = now;
         longest = std::max(longest, now - std::exchange(last, now));
         VideoEnd::OnFrameReady(frame);
+        constexpr uint32_t kLowest = (1u << NumberedCamera::kBits) - 1;
+        const uint32_t age = (now / NumberedCamera::kPeriodMs - shown.back()) & kLowest;
+        delays.push_back(age * NumberedCamera::kPeriodMs + now % NumberedCamera::kPeriodMs);
     }
     uint32_t now = 0, first = 0, last = 0, longest = 0;
+    std::vector<uint32_t> delays;
 };
+
+constexpr uint32_t kRate = 300'000, kSeconds = 20;
+
+// A call over this line, as its viewer sees it.
+void Call(Viewer& viewer, ManualClock& clock, uint32_t keyInterval, Line<Bytes>& there) {
+    NumberedCamera camera;
+    Sender sender(clock, 1);
+    sender.encoder.SetParams({.codec = {.keyIntervalMs = keyInterval, .bitRate = kRate}});
+    sender.encoder.SetFrameSource(&camera);
+    sender.queue.SetFixedRate(kRate);
+    Line<Bytes> back;
+    tPacketSinkFor socket(
+        [&](RTP_Packet& packet) { return sender.net.session.SendPacket(packet); });
+    uint32_t nextStep = 0;
+    for (uint32_t& now = viewer.now; now < kSeconds * 1000; ++now, clock.Advance(1)) {
+        if (now % NumberedCamera::kPeriodMs == 0) {
+            camera.Show(clock.TickMs());
+            sender.encoder.EncodeStep();
+        }
+        while (sender.queue.PopMediaPacket(socket) == tOutgoingQueue::kSent) {
+        }
+        for (Bytes& packet : std::exchange(sender.net.rtp, {})) {
+            const size_t size = packet.size();
+            there.Send(std::move(packet), size, now);
+        }
+        there.Deliver(
+            now, [&](Bytes& packet) { viewer.net.session.ReceiveRtp(sender.net.address, packet); });
+        if (now >= nextStep || viewer.decoder.GetPacketEvent().IsSet()) {
+            viewer.decoder.GetPacketEvent().Clear();
+            nextStep = now + viewer.decoder.ProcessDecode();
+        }
+        if (now % 300 == 0) viewer.RequestMissingKeyPictures();
+        for (Bytes& packet : std::exchange(viewer.net.rtcp, {})) back.Send(packet, 0, now);
+        back.Deliver(now, [&](Bytes& packet) {
+            sender.net.session.ReceiveRtcp(viewer.net.address, packet);
+        });
+    }
+    sender.encoder.SetFrameSource(nullptr);
+    EXPECT_GT(viewer.shown.size(), kSeconds * 1000 / NumberedCamera::kPeriodMs * 95 / 100);
+}
 
 }  // namespace
 
@@ -27,42 +71,32 @@ struct Viewer : VideoEnd {
 TEST(FixedRate, AKeyPictureGetsThroughALineWithAShortQueue) {
     for (const uint32_t keyInterval : {0, 2000}) {
         ManualClock clock;
-        NumberedCamera camera;
-        Sender sender(clock, 1);
         Viewer viewer(clock, 2);
-        constexpr uint32_t kRate = 300'000, kSeconds = 20;
-        sender.encoder.SetParams({.codec = {.keyIntervalMs = keyInterval, .bitRate = kRate}});
-        sender.encoder.SetFrameSource(&camera);
-        sender.queue.SetFixedRate(kRate);
-        Line<Bytes> there, back;
-        there.capacity = kRate * 6 / 5;
-        there.queueMs = 100;
-        tPacketSinkFor socket(
-            [&](RTP_Packet& packet) { return sender.net.session.SendPacket(packet); });
-        for (uint32_t& now = viewer.now; now < kSeconds * 1000; ++now, clock.Advance(1)) {
-            if (now % NumberedCamera::kPeriodMs == 0) {
-                camera.Show(clock.TickMs());
-                sender.encoder.EncodeStep();
-            }
-            while (sender.queue.PopMediaPacket(socket) == tOutgoingQueue::kSent) {
-            }
-            for (Bytes& packet : std::exchange(sender.net.rtp, {})) {
-                const size_t size = packet.size();
-                there.Send(std::move(packet), size, now);
-            }
-            there.Deliver(now, [&](Bytes& packet) {
-                viewer.net.session.ReceiveRtp(sender.net.address, packet);
-            });
-            if (now % 20 == 0) viewer.decoder.ProcessDecode();
-            if (now % 300 == 0) viewer.RequestMissingKeyPictures();
-            for (Bytes& packet : std::exchange(viewer.net.rtcp, {})) back.Send(packet, 0, now);
-            back.Deliver(now, [&](Bytes& packet) {
-                sender.net.session.ReceiveRtcp(viewer.net.address, packet);
-            });
-        }
-        sender.encoder.SetFrameSource(nullptr);
+        Line<Bytes> line;
+        line.capacity = kRate * 6 / 5;
+        line.queueMs = 100;
+        Call(viewer, clock, keyInterval, line);
         EXPECT_LT(viewer.first, 1000u);
         EXPECT_LT(viewer.longest, 500u);
-        EXPECT_GT(viewer.shown.size(), kSeconds * 1000 / NumberedCamera::kPeriodMs * 95 / 100);
+    }
+}
+
+// Packets that overtake each other look lost for a moment, and are sent again.
+TEST(FixedRate, PicturesComeInTimeThoughMuchIsSentAgain) {
+    struct {
+        uint32_t jitter;
+        double loss;
+        uint32_t delay;
+    } const cases[] = {{0, 0, 65}, {80, 0, 120}, {0, 0.05, 160}};
+    for (const auto& [jitter, loss, delay] : cases) {
+        ManualClock clock;
+        Viewer viewer(clock, 2);
+        viewer.receiving.rtxJBDelay = 500;
+        Line<Bytes> line;
+        line.jitterMs = jitter;
+        line.loss = loss;
+        Call(viewer, clock, 0, line);
+        std::ranges::sort(viewer.delays);
+        EXPECT_LT(viewer.delays[viewer.delays.size() / 2], delay) << jitter << ' ' << loss;
     }
 }
