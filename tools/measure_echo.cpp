@@ -77,7 +77,7 @@ struct tRoom {
 };
 
 const tRoom kRooms[] = {
-    {"usual", [](const Sound& far, uint32_t seed) { return UsualRoom(seed).Echo(far); }, 0.3, 5},
+    {"usual", [](const Sound& far, uint32_t seed) { return UsualRoom(seed).Echo(far); }, 0, 5},
     {"rt0.8",
      [](const Sound& far, uint32_t seed) { return Room::Reverberant(seed, 0.8, 2).Echo(far); }, 4.4,
      5},

@@ -9,9 +9,9 @@ using Duplex = tAecPreset::Duplex;
 
 namespace {
 
-constexpr int32_t kFullStep = 29490;         // 0.9 in Q15
-constexpr int32_t kStepBesideVoice = 17694;  // 0.54
-constexpr int kMakeUpGain = 19274;           // 1.4 dB behind the noise suppression, Q14
+constexpr int32_t kFullStep = 29490;        // 0.9 in Q15
+constexpr int32_t kStepBesideVoice = 9830;  // 0.3
+constexpr int kMakeUpGain = 19274;          // 1.4 dB behind the noise suppression, Q14
 constexpr float kNoiseFloor = 0.18f;
 constexpr float kNoiseFloorLowered = 0.125f;
 constexpr uint32_t kModeLogSamples = 32768;
@@ -127,6 +127,7 @@ void tEchoCanceller::Reinit(bool full) {
     synthesis_.ClearSecond();
     heardSynthesis_ = {};
     levels_ = {};
+    bound_ = {};
     nearVoice_ = {};
     detectors_ = {};
     checkCount_ = peakTapCount_ = peakTap_ = 0;
@@ -207,6 +208,7 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     spectra_.farEnd = reference_.GetSpectrum();
     farSpeech_.Process(reference_.GetSound());
 
+    bound_.Process(spectra_.farEnd, spectra_.nearEnd);
     farWasLoud_ = detectors_.IsFarLoud();
     Predict();
     ControlAdaptation();
@@ -253,7 +255,7 @@ void tEchoCanceller::FollowDelay() {
     if (delay >= earliest && delay < earliest + kLatestPeak * step) return;
     const size_t wanted = delay - std::min(delay, kUsualPeak * step);
     if (wanted == reference_.GetDelay()) return;
-    levels_.ForgetEcho();  // until the filter knows it
+    bound_.Forget();  // until the filter knows it
     if (delay_.IsKnown()) HoldReference(wanted);
 }
 
@@ -311,14 +313,14 @@ void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
     const bool onlyEcho = !detectors_.IsDoubleTalk() || !detectors_.IsFilterRight();
     reverberation_.Process(filter_);
-    nearVoice_.Process(errors_, echoes_, reverberation_.Get(), noise_, onlyEcho,
-                       detectors_.GetMisfit());
+    nearVoice_.Process(errors_, echoes_, reverberation_.Get(), bound_.GetNewEchoes(), noise_,
+                       onlyEcho, detectors_.GetMisfit());
     const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
         detectors_.DetectDoubleTalk(sums_, levels_,
                                     {.inputLowered = inputLowered_,
                                      .lowBandTest = Preset().lowBins > 0,
-                                     .nearVoice = nearVoice_.IsHeard(),
+                                     .nearVoice = nearVoice_.IsHeard() || bound_.IsNearClear(),
                                      .clearNearVoice = nearVoice_.IsClear()});
     }
     if (detectors_.MayAdaptSecond() && !adaptedSecond) filter_.CopyMainToSecond();
@@ -478,12 +480,13 @@ void tEchoCanceller::Output(const tSounds& sounds, std::span<int16_t, kBlock> ou
     const tSlvAecParams& params = Preset().params;
     const bool converged = detectors_.IsConverged();
     const bool doubleTalk = detectors_.IsDoubleTalk();
-    const tNonlinearProcessor::tState state = {.kind = ChooseNonlinear(),
-                                               .converged = converged,
-                                               .doubleTalk = doubleTalk,
-                                               .farLoud = detectors_.IsFarLoud(),
-                                               .comfortNoise = params.comfortNoise,
-                                               .floor = Preset().nlpFloor};
+    const tNonlinearProcessor::tState state = {
+        .kind = ChooseNonlinear(),
+        .converged = converged,
+        .doubleTalk = converged ? doubleTalk : bound_.IsNearHeard(),
+        .farLoud = detectors_.IsFarLoud(),
+        .comfortNoise = params.comfortNoise,
+        .floor = Preset().nlpFloor};
     const std::span<const int16_t> past =
         reference_.GetSound(tSpectrumAnalyser::kFrame / kBlock - 1);
     for (size_t i = 0; i < kBlock; ++i) {

@@ -8,6 +8,7 @@
 #include "audio/solvane/aec_presets.h"
 #include "audio/solvane/clock_drift.h"
 #include "audio/solvane/comfort_noise.h"
+#include "audio/solvane/echo_bound.h"
 #include "audio/solvane/echo_delay.h"
 #include "audio/solvane/echo_detectors.h"
 #include "audio/solvane/echo_filter.h"
@@ -141,6 +142,7 @@ private:
     std::array<int16_t, tSpectrumAnalyser::kFrame> nearDelay_{};
 
     tEchoLevels levels_;
+    tEchoBound bound_;
     tNearVoice nearVoice_;
     tEchoDetectors detectors_;
     bool farWasLoud_ = false;

@@ -11,10 +11,6 @@ constexpr int32_t kLeastMinimum = 20 << 16;
 constexpr int kLeastFloor = 40;
 constexpr int32_t kStartEnergy = 350 << 16;
 
-constexpr int kBlocksPerLowest = 8;
-constexpr float kEchoMargin = 4;      // some sounds echo more than others
-constexpr float kEchoRise = 1.0005f;  // lest it hold for ever
-
 void Hold(int& peak, int64_t decay, int level) {
     peak = std::max(static_cast<int>(peak * decay >> 16), level);
 }
@@ -66,21 +62,7 @@ void tEchoLevels::OnSample(const tSample& sample, bool doubleTalk) {
     Smooth(residualEnergy_, GetResidual(), 0.019);
 }
 
-// A pause of the near voice shows what the far end puts into the microphone, once it has been loud
-// for longer than its sound takes to come back.
-void tEchoLevels::BoundEcho() {
-    if (blocks_ % kBlocksPerLowest == 0) {
-        std::shift_right(farLowest_.begin(), farLowest_.end(), 1);
-        farLowest_[0] = far_;
-    }
-    farLowest_[0] = std::min(farLowest_[0], far_);
-    const int far = *std::ranges::min_element(farLowest_);
-    const float share = kEchoMargin * static_cast<float>(near_ + 1) / static_cast<float>(far + 1);
-    mostEcho_ = std::min({mostEcho_ * kEchoRise, share, kUnknownEcho});
-}
-
 void tEchoLevels::EndBlock(const tBlockState& state) {
-    BoundEcho();
     if (++blocks_ < kBlocksPerFloor) return;
     blocks_ = 0;
     FollowFloors(state);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -28,7 +27,6 @@ public:
 
     void RestartEnergies();  // after a soft reset
     void Clear();            // after a divergence
-    void ForgetEcho() { mostEcho_ = kUnknownEcho; }
 
     int GetFar() const { return far_; }
     int GetFarPeak() const { return farPeak_; }  // decays slowly
@@ -40,10 +38,6 @@ public:
     int32_t GetResidualEnergy() const { return residualEnergy_; }
     int GetRoundedResidualEnergy() const;
 
-    // The highest share of the far end's level that the microphone may hear, by what it has heard
-    // so far: 0.5 while nothing is known.
-    float GetMostEcho() const { return mostEcho_; }
-
     int GetNearFloor() const;
     int GetDoubleTalkFloor() const;
     int GetFarFloor() const { return farFloor_ >> 16; }
@@ -53,10 +47,7 @@ private:
     static constexpr int32_t kStartFloor = 250 << 16;
     static constexpr int32_t kHighest = 32767 << 16;
 
-    static constexpr float kUnknownEcho = 0.3f;  // of the far end
-
     void FollowFloors(const tBlockState& state);
-    void BoundEcho();
 
     int far_ = 0;
     int farPeak_ = 0;
@@ -73,8 +64,6 @@ private:
     int32_t secondMinimum_ = kHighest;
     int blocks_ = 0;
 
-    std::array<int, 4> farLowest_{};  // of every 8 blocks, the newest first
-    float mostEcho_ = kUnknownEcho;
     int32_t nearFloor_ = kStartFloor;
     int32_t doubleTalkFloor_ = kStartFloor;
     int32_t farFloor_ = kStartFloor;

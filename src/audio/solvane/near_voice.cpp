@@ -80,7 +80,8 @@ float tNearVoice::tDistortion::GetExpected(float echo) const {
 
 void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
                          std::span<const slv::Complex32, kBins> echoes,
-                         std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
+                         std::span<const float, kBins> reverberation,
+                         std::span<const float, kBins> newEchoes, const tNoiseSuppressor& noise,
                          bool learn, float misfit) {
     float allEcho = 0;
     float allError = 0;
@@ -98,7 +99,8 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
     float sum = 0;
     for (size_t k = 0; k < kBins; ++k) {
         tBin& bin = bins_[k];
-        const float echo = bin.GetExpectedEcho(distortion, misfit) + reverberation[k];
+        const float echo =
+            bin.GetExpectedEcho(distortion, misfit) + reverberation[k] + newEchoes[k];
         shares_[k] = std::max(1 - doubt * echo / (bin.error + 1), 0.0f);
         if (IsTelling(k)) sum += LikelihoodOf(bin.error / (echo + bin.noise + kLeastError));
         if (PowerOf(echoes[k]) > kLeastEcho) bin.Learn(learn);

@@ -14,10 +14,12 @@ public:
 
     // One block's spectra, in 16.16. `learn`: what is left is echo, not a voice. `misfit`:
     // the share of the echo that the filter gets wrong at present, as after a change of room.
+    // `reverberation`, `newEchoes`: powers that no filter explains.
     void Process(std::span<const slv::Complex32, kBins> errors,
                  std::span<const slv::Complex32, kBins> echoes,
-                 std::span<const float, kBins> reverberation, const tNoiseSuppressor& noise,
-                 bool learn, float misfit);
+                 std::span<const float, kBins> reverberation,
+                 std::span<const float, kBins> newEchoes, const tNoiseSuppressor& noise, bool learn,
+                 float misfit);
 
     // How much of each bin isn't echo. All of it after a voice was clear, which mustn't suffer.
     std::span<const float, kBins> GetShares() const { return shares_; }

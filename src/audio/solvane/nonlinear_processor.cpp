@@ -29,9 +29,9 @@ int16_t tNonlinearProcessor::Apply(int16_t sample, int fill) const {
 }
 
 bool tNonlinearProcessor::MustSwitchOff(const tState& state, const tEchoLevels& levels) const {
-    if (state.converged && !state.doubleTalk && IsOnlyEcho(levels)) return true;
-    const float most = state.converged ? 1.0f / 32 : levels.GetMostEcho();
-    return state.farLoud && residualPeak_ <= levels.GetFarPeak() * most;
+    if (!state.converged) return state.farLoud && !state.doubleTalk;
+    if (!state.doubleTalk && IsOnlyEcho(levels)) return true;
+    return state.farLoud && residualPeak_ <= levels.GetFarPeak() / 32;
 }
 
 int16_t tNonlinearProcessor::Process(int16_t sample, int16_t noise, const tState& state,

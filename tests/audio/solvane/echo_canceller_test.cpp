@@ -207,6 +207,19 @@ TEST(EchoCanceller, NoEchoIsHeardInRealRooms) {
     }
 }
 
+// Before the filter has learned anything, and while the far end's sounds are still new to it.
+TEST(EchoCanceller, TheFirstWordsHaveNoEcho) {
+    for (const double gain : {0.05, 0.5, 1.2}) {
+        for (const double start : {0.0, 2.5, 5.0, 7.5}) {
+            SCOPED_TRACE(testing::Message() << "gain " << gain << ", start " << start);
+            const Sound farEnd = MakeSpeech(2, 3000, start);
+            const Sound echo = Room::Reverberant(7, 0.3, -5, gain).Echo(farEnd);
+            const Sound out = Canceller().Run(farEnd, Sum(echo, MakeNoise(2, 20, 2)));
+            EXPECT_EQ(AudibleSeconds(echo, out, 0, 2), 0);
+        }
+    }
+}
+
 // Televisions and wireless speakers come and go during a call, and some play before their time.
 TEST(EchoCanceller, FollowsTheSpeakersDelay) {
     const Sound farEnd = MakeSpeech(12, 3000);
