@@ -175,6 +175,9 @@ private:
     void KeepPeer(tSessionPeer peer, const RTP_SourceInfo& source);
 
     bool LooksLikeRtcp(std::span<const uint8_t> packet) const;
+    // The sender of a packet that is worth handling.
+    tSessionPeer* Unpack(RTP_Packet& packet, const RTP_Address& sender, tSessionCipher::Mark mark,
+                         uint32_t now);
     bool HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32_t now);
     void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
     bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,

@@ -26,23 +26,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     RTP_Packet packet;
     packet.buffer = data.data();
     packet.packetSize = static_cast<uint32_t>(data.size());
-    const bool unpacked =
-        Library("RTP_MultiSessionUnpack", RTP_MultiSessionUnpack, packet, sender, now);
-    tSessionPeer* const peer = peers_.Find(packet.source);
-    if (peer) cipher_.NoteSeen(mark, peer->id);
-    if (!unpacked) {
-        // A keep-alive has a payload type that nobody plays.
-        if (peer && data.size() == RTP_Packet::kHeaderSize) {
-            peer->newest = mark;
-            peers_.OnHeard(*peer, now);
-        }
-        return false;
-    }
-    constexpr uint32_t kMaxPayload = 8000;
-    if (packet.payloadSize > kMaxPayload) {
-        log_.Print(kLogWarnings, "Invalid payload size, %u", packet.payloadSize);
-        return false;
-    }
+    tSessionPeer* const peer = Unpack(packet, sender, mark, now);
     if (peer == nullptr) return false;
     peers_.OnHeard(*peer, now);
     peer->OnPacket(sender, now);
@@ -67,6 +51,28 @@ bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
     if (packet.size() < 2 || packet[1] < kFirst || packet[1] > kLast) return false;
     const auto types = std::span(library_.PeerMap()).subspan(kFirst & 127, kLast - kFirst + 1);
     return std::ranges::all_of(types, [](const auto& type) { return type.codecType == CT_NONE; });
+}
+
+tSessionPeer* tSession::Unpack(RTP_Packet& packet, const RTP_Address& sender,
+                               tSessionCipher::Mark mark, uint32_t now) {
+    const bool unpacked =
+        Library("RTP_MultiSessionUnpack", RTP_MultiSessionUnpack, packet, sender, now);
+    tSessionPeer* const peer = peers_.Find(packet.source);
+    if (peer) cipher_.NoteSeen(mark, peer->id);
+    if (!unpacked) {
+        // A keep-alive has a payload type that nobody plays.
+        if (peer && packet.packetSize == RTP_Packet::kHeaderSize) {
+            peer->newest = mark;
+            peers_.OnHeard(*peer, now);
+        }
+        return nullptr;
+    }
+    constexpr uint32_t kMaxPayload = 8000;
+    if (packet.payloadSize > kMaxPayload) {
+        log_.Print(kLogWarnings, "Invalid payload size, %u", packet.payloadSize);
+        return nullptr;
+    }
+    return peer;
 }
 
 // Whoever is muted repeats his newest packet: that plays nothing, but shows that he is there.
