@@ -12,9 +12,6 @@
 namespace {
 
 constexpr uint32_t kTicksPerMs = 90;
-constexpr uint32_t kIntraSpacingMs = 1000;
-constexpr uint32_t kFirstIntraSpacingMs = 250;  // nobody sees anything yet
-constexpr uint32_t kUnderwayMs = 100;           // a request may have crossed the last key picture
 constexpr uint32_t kRateLogMs = 5000;
 
 }  // namespace
@@ -25,7 +22,7 @@ tQLEncoderImpl::tQLEncoderImpl(tiPacketSink& outgoing, tiBeforeFecPreparer* befo
       clock_(clock),
       outgoing_(outgoing),
       beforeFec_(beforeFec),
-      lastKeyTick_(clock.TickMs() - kIntraSpacingMs),
+      keys_(clock.TickMs()),
       lastRateLog_(clock.TickMs()) {
     Publish();
 }
@@ -107,20 +104,16 @@ void tQLEncoderImpl::Encode(const tPictureExchange::Item& picture) {
     lastTimeMs_ = picture.timeMs;
     wallClock_ = picture.wallClock;
 
-    if (keyWanted_) {
+    if (keys_.IsWanted()) {
         LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra-encoding (frame=%lu)",
                       static_cast<unsigned long>(picture.timeMs));
     }
     const int64_t cpuStart = GetThreadCpuTicks();
     const int64_t wallStart = GetPerfCounter();
-    if (keyOwed_) RequestIntra(false);
-    const auto coded = codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keyWanted_);
-    if (coded == tiVideoEncoder::Coded::KeyPicture) {
-        intraSpacingMs_ = hadKey_ ? kIntraSpacingMs : kFirstIntraSpacingMs;
-        hadKey_ = true;
-        lastKeyTick_ = clock_.TickMs();
-        keyWanted_ = keyOwed_ = false;
-    }
+    if (keys_.IsOwed()) RequestIntra(false);
+    const auto coded =
+        codec_->EncodeRTP(picture.image.View(), picture.timeMs, *this, keys_.IsWanted());
+    if (coded == tiVideoEncoder::Coded::KeyPicture) keys_.OnKeyPicture(clock_.TickMs());
     encoded_.Tick(clock_.TickMs());
     Publish();
 
@@ -188,19 +181,18 @@ void tQLEncoderImpl::Reset() {
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::Reset");
     const tLockGuard guard(codingLock_);
     if (codec_) codec_->Reset();
-    keyWanted_ = keyOwed_ = false;
+    keys_.Forget();
     pictures_.Drop();
 }
 
 void tQLEncoderImpl::RequestIntra(bool force) {
-    if (!force && clock_.TickMs() - lastKeyTick_ < intraSpacingMs_) return;
-    if (keyWanted_.exchange(true)) return;
+    if (!keys_.Ask(force, clock_.TickMs())) return;
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: intra needed (%u), last intra=%lu", !force,
-                  static_cast<unsigned long>(lastKeyTick_));
+                  static_cast<unsigned long>(keys_.GetLastTick()));
 }
 
 void tQLEncoderImpl::OweIntra() {
-    if (clock_.TickMs() - lastKeyTick_ >= kUnderwayMs) keyOwed_ = true;
+    keys_.Owe(clock_.TickMs());
 }
 
 void tQLEncoderImpl::ReportLoss() {

@@ -15,6 +15,7 @@
 #include "video/fps_meter.h"
 #include "video/frame_rate_control.h"
 #include "video/frame_source.h"
+#include "video/send/key_requests.h"
 #include "video/send/picture_exchange.h"
 #include "video/video_codec_manager.h"
 
@@ -124,11 +125,7 @@ private:
     tPictureExchange pictures_;
     Event frameEvent_{Event::Reset::Manual};
 
-    std::atomic<bool> keyWanted_{false};
-    std::atomic<bool> keyOwed_{false};
-    std::atomic<uint32_t> lastKeyTick_;
-    std::atomic<uint32_t> intraSpacingMs_{0};
-    bool hadKey_ = false;
+    tKeyRequests keys_;
 
     // Held while a picture is coded.
     tLock codingLock_{LockRank::VideoEncoder, "video encoder"};

@@ -42,7 +42,7 @@ tQLEncoderParams tQLEncoderImpl::GetParams() const {
     const tLockGuard guard(stateLock_);
     tQLEncoderParams params = known_;
     Take(params, posted_);
-    params.lastKeyTickMs = lastKeyTick_;
+    params.lastKeyTickMs = keys_.GetLastTick();
     return params;
 }
 
