@@ -13,16 +13,9 @@ namespace {
 
 constexpr uint32_t kDeviceCheckMs = 5000;
 constexpr tZelSize kUsualSize{352, 288};
-constexpr size_t kMostSizes = 64;
-constexpr size_t kMostRates = 32;
-// Those of the camera's pixel formats that can be used.
-constexpr uint32_t kCameraFormats[] = {kRgb24, kRgb32, kI420, kYuy2, kMjpg};
 
 bool IsNone(const tZelSize& size) {
     return size.width == 0 || size.height == 0;
-}
-bool IsSame(const tZelSize& a, const tZelSize& b) {
-    return a.width == b.width && a.height == b.height;
 }
 
 // The whole picture, made smaller where it must be. Colours have half the size, so sides are even.
@@ -146,7 +139,7 @@ uint32_t tEngineVideo::GetCurrentDeviceName(std::span<char> name, uint32_t* leng
 uint32_t tEngineVideo::OpenDevice(const char* name) {
     const uint32_t result = WithCapture([&](tCaptureImpl& capture) -> uint32_t {
         if (const uint32_t opened = capture.Open(name ? name : "")) return opened;
-        UpdateCaptureSizes();
+        modes_.Update(capture);
         return IsStarted() || clientRunsIt_ ? capture.Start() : uint32_t{ZEL_OK};
     });
     if (result != ZEL_OK) return result;
@@ -173,70 +166,31 @@ uint32_t tEngineVideo::SetInputCallback(const char* name, tZelInputCallback call
 
 // ---- Sizes and rates ----
 
-void tEngineVideo::UpdateCaptureSizes() {
-    formats_.clear();
-    sizes_.clear();
-    ratesOf_ = {};
-    for (const uint32_t format : kCameraFormats) {
-        for (const tImageFormat& offered : capture_->EnumFormats(format)) {
-            formats_.push_back(offered);
-            AddCaptureSize(offered);
-        }
-    }
-}
-
-void tEngineVideo::AddCaptureSize(const tImageFormat& format) {
-    const tZelSize size{format.width, format.height};
-    const bool known =
-        std::ranges::any_of(sizes_, [&](const tZelSize& other) { return IsSame(size, other); });
-    if (IsNone(size) || known || sizes_.size() == kMostSizes) return;
-    const auto smaller = std::ranges::find_if(sizes_, [&](const tZelSize& other) {
-        return other.width <= size.width && other.height <= size.height;
-    });
-    sizes_.insert(smaller, size);
-}
-
-const std::vector<float>& tEngineVideo::GetFrameRates(const tZelSize& size) {
-    if (IsSame(size, ratesOf_)) return rates_;
-    rates_.clear();
-    for (const uint32_t format : kCameraFormats) {
-        std::ranges::copy(
-            capture_->EnumFrameRates(MakeImageFormat(format, size.width, size.height)),
-            std::back_inserter(rates_));
-    }
-    std::ranges::sort(rates_, std::greater<>());
-    const auto repeated = std::ranges::unique(rates_);
-    rates_.erase(repeated.begin(), repeated.end());
-    rates_.resize(std::min(rates_.size(), kMostRates));
-    ratesOf_ = size;
-    return rates_;
-}
-
 uint32_t tEngineVideo::GetCaptureSizeCount(uint32_t& count) {
     return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
-        count = static_cast<uint32_t>(sizes_.size());
+        count = static_cast<uint32_t>(modes_.Sizes().size());
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineVideo::GetCaptureSize(uint32_t index, tZelSize& size) {
     return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
-        if (index >= sizes_.size()) return ZEL_FAILED;
-        size = sizes_[index];
+        if (index >= modes_.Sizes().size()) return ZEL_FAILED;
+        size = modes_.Sizes()[index];
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineVideo::GetFrameRateCount(const tZelSize& size, uint32_t& count) {
-    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
-        count = static_cast<uint32_t>(GetFrameRates(size).size());
+    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl& capture) {
+        count = static_cast<uint32_t>(modes_.GetRates(capture, size).size());
         return ZEL_OK;
     });
 }
 
 uint32_t tEngineVideo::GetFrameRate(const tZelSize& size, uint32_t index, float& rate) {
-    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl&) {
-        const std::vector<float>& rates = GetFrameRates(size);
+    return WithOpenCamera(ZEL_NO_ENGINE, [&](tCaptureImpl& capture) {
+        const std::vector<float>& rates = modes_.GetRates(capture, size);
         if (index >= rates.size()) return ZEL_FAILED;
         rate = rates[index];
         return ZEL_OK;
@@ -247,7 +201,7 @@ std::vector<float> tEngineVideo::GetCaptureRates() {
     const tLockGuard guard(lock_);
     if (!capture_ || !capture_->IsOpened()) return {};
     const tImageFormat format = capture_->GetParams().format;
-    return GetFrameRates({format.width, format.height});
+    return modes_.GetRates(*capture_, {format.width, format.height});
 }
 
 uint32_t tEngineVideo::GetCaptureFrameSize(tZelSize& size) {
@@ -272,7 +226,7 @@ uint32_t tEngineVideo::SetCaptureFrameRate(float rate, uint32_t owner) {
         if (!(rate >= 0 && rate <= 1000)) return ZEL_INVALID;
         const uint32_t result =
             capture.SetParams({{}, FrameRate{static_cast<uint32_t>(rate * 1000), 1000}});
-        if (capture.IsInputCallbackMode()) ratesOf_ = {};
+        if (capture.IsInputCallbackMode()) modes_.ForgetRates();
         return result;
     });
 }
@@ -303,7 +257,7 @@ uint32_t tEngineVideo::ApplyCaptureFormat() {
         const tImageFormat format = capture.GetParams().format;
         real = {format.width, format.height};
         // The client's callback offers what it is asked for.
-        if (capture.IsInputCallbackMode()) UpdateCaptureSizes();
+        if (capture.IsInputCallbackMode()) modes_.Update(capture);
         return set;
     });
     if (result != ZEL_NO_ENGINE && IsNone(asked)) engine_.NotifyVideoSourceChanged(real);
@@ -316,12 +270,12 @@ uint32_t tEngineVideo::SetCaptureSize(const tZelSize& size) {
 
 uint32_t tEngineVideo::SetUsualCaptureSize() {
     // The client's callback has no shape of its own.
-    const bool shaped = !capture_->IsInputCallbackMode() && !sizes_.empty();
-    const tZelSize size = shaped ? FitIn(kUsualSize, sizes_.front()) : kUsualSize;
+    const bool shaped = !capture_->IsInputCallbackMode() && !modes_.Sizes().empty();
+    const tZelSize size = shaped ? FitIn(kUsualSize, modes_.Sizes().front()) : kUsualSize;
     const uint32_t result =
         capture_->SetParams({MakeImageFormat(kI420, size.width, size.height), {}, shaped});
     if (result == ZEL_OK) return result;
-    const bool found = std::ranges::any_of(formats_, [&](const tImageFormat& format) {
+    const bool found = std::ranges::any_of(modes_.Formats(), [&](const tImageFormat& format) {
         return capture_->SetParams({format, {}}) == ZEL_OK;
     });
     return found ? uint32_t{ZEL_OK} : result;

@@ -8,6 +8,7 @@
 
 #include "base/message_hub.h"
 #include "base/notification_control.h"
+#include "engine/camera_modes.h"
 #include "engine/engine_component.h"
 #include "engine/video_data_hook.h"
 #include "video/capture/capture_impl.h"
@@ -78,9 +79,6 @@ private:
     uint32_t WithOpenCamera(uint32_t otherwise, Call&& call);
 
     void RefreshDevices();
-    void UpdateCaptureSizes();
-    void AddCaptureSize(const tImageFormat& format);
-    const std::vector<float>& GetFrameRates(const tZelSize& size);
     uint32_t SetCaptureSize(const tZelSize& size);
     uint32_t SetUsualCaptureSize();
     uint32_t OpenPreview(const tVideoRenderParams& params);
@@ -94,10 +92,7 @@ private:
     uint32_t timer_ = 0;
 
     std::vector<std::string> devices_;
-    std::vector<tImageFormat> formats_;  // of the open camera
-    std::vector<tZelSize> sizes_;        // the same, largest first
-    std::vector<float> rates_;           // of one size, fastest first
-    tZelSize ratesOf_{};
+    tCameraModes modes_;
     tZelSize preferred_{};  // 0: none
     uint32_t owner_ = 0;
     bool clientRunsIt_ = false;  // the camera, also without channels and preview

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <vector>
+
+#include "image/image_format.h"
+#include "video/capture/capture_impl.h"
+#include "zelaudiolib.h"
+
+// The sizes and frame rates that the open camera offers, in formats that can be used. Its owner's
+// lock guards it.
+class tCameraModes {
+public:
+    void Update(tCaptureImpl& capture);  // another camera was opened
+    void ForgetRates() { ratesOf_ = {}; }
+
+    const std::vector<tImageFormat>& Formats() const { return formats_; }
+    const std::vector<tZelSize>& Sizes() const { return sizes_; }  // largest first
+    const std::vector<float>& GetRates(tCaptureImpl& capture,
+                                       const tZelSize& size);  // fastest first
+
+private:
+    void AddSize(const tZelSize& size);
+
+    std::vector<tImageFormat> formats_;
+    std::vector<tZelSize> sizes_;
+    std::vector<float> rates_;  // of one size
+    tZelSize ratesOf_{};
+};
