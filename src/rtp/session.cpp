@@ -176,6 +176,46 @@ uint32_t tSession::FindPeerBySSRC(uint32_t ssrc) {
     return found ? found->id : 0;
 }
 
+void tSession::SetAlarmThresholds(const tPeerAlarmThresholds& thresholds) {
+    tLockGuard guard(lock_);
+    peers_.SetAlarmThresholds(thresholds);
+}
+
+tPeerAlarmThresholds tSession::GetAlarmThresholds() {
+    tLockGuard guard(lock_);
+    return peers_.GetAlarmThresholds();
+}
+
+uint32_t tSession::GetLastSenderReport(tZelSenderReport& out) {
+    tLockGuard guard(lock_);
+    if (!library_.IsOpen()) return ZEL_FAILED;
+    out = WithAge(sentReports_.GetLast(), clock_.TickMs());
+    return ZEL_OK;
+}
+
+uint32_t tSession::GetPeerReports(uint32_t peer, tZelReceiverReport* aboutPeer,
+                                  tZelSenderReport* ofPeer, tZelReceiverReport* byPeer) {
+    tLockGuard guard(lock_);
+    if (!library_.IsOpen()) return ZEL_FAILED;
+    const tSessionPeer* const found = peers_.Find(peer);
+    if (found == nullptr) return ZEL_NO_PARTICIPANT;
+    const uint32_t now = clock_.TickMs();
+    if (aboutPeer) *aboutPeer = WithAge(found->aboutPeer, now);
+    if (ofPeer) *ofPeer = WithAge(found->ofPeer, now);
+    if (byPeer) *byPeer = WithAge(found->byPeer, now);
+    return ZEL_OK;
+}
+
+uint32_t tSession::GetReportedLoss() {
+    tLockGuard guard(lock_);
+    return peers_.GetReportedLoss(clock_.TickMs());
+}
+
+uint32_t tSession::FindMatchingPeer(const tZelSdesInfo& identity, const tZelSenderReport& timing) {
+    tLockGuard guard(lock_);
+    return peers_.FindMatching(identity, timing, clock_.TickMs());
+}
+
 void tSession::EnableDump(bool on) {
     tLockGuard guard(lock_);
     dump_.Enable(on);

@@ -56,7 +56,9 @@ struct tPayloadTypeItem {
     uint32_t clockRate;   // 0: the codec's own
 };
 
-// The RTP side of one media channel: its own stream, the peers, reports, retransmission, alarms.
+// The RTP side of one media channel: sends its packets and reports, and sorts what comes by who
+// sent it and who has to know.
+//
 // It has no thread. Any thread may call, holding at most the channel lock and those before it; the
 // two FEC hooks may be called under any lock but leaves.
 // Results are the client's codes (ZEL_OK and so on); ZEL_NOT_STARTED when the session isn't open.
