@@ -259,10 +259,12 @@ RTP_Error RTP_MultiSessionSetChannelParams(RTP_Channel& channel, const RTP_Chann
         if (channel.sources.contains(params.ssrc)) return RTP_Error::SsrcExists;
         channel.params.ssrc = channel.ssrc = params.ssrc;
     }
-    // Whether an item is sent stays as the channel was added; PRIV alone comes and goes.
+    // PRIV alone comes and goes.
     for (size_t i = 0; i < RTP_ChannelParams::kPrivPrefix; ++i) {
-        if (params.flags & (RTP_ChannelParams::kCname << i))
-            channel.params.texts[i] = params.texts[i];
+        const uint32_t flag = RTP_ChannelParams::kCname << i;
+        if (!(params.flags & flag)) continue;
+        channel.params.texts[i] = params.texts[i];
+        channel.params.flags |= flag;
     }
     if (params.flags & RTP_ChannelParams::kPriv) {
         bool given = false;

@@ -111,17 +111,26 @@ RTCP_SdesItem MakePriv(std::string_view prefix, std::string_view value) {
     return {SdesType::Priv, value, prefix};
 }
 
-void MakeSdes(const RTP_Channel& channel, RTCP_Packet& record) {
+// Texts for which the reports leave no room are left out, the last first.
+void MakeSdes(const RTP_Channel& channel, size_t reportBlocks, RTCP_Packet& record) {
+    constexpr size_t kAllElse = 150;  // headers, a goodbye, and requests for pictures
+    constexpr size_t kBlock = 24;
+    size_t room = kMaxRtcpSize - kAllElse - kBlock * reportBlocks;
+    const auto add = [&](const RTCP_SdesItem& item) {
+        const size_t size = 3 + item.prefix.size() + item.text.size();
+        if (size > room) return;
+        room -= size;
+        record.items.push_back(item);
+    };
     record.type = RTCP_Packet::kSdes;
     const RTP_ChannelParams& params = channel.params;
     for (size_t i = 0; i < RTP_ChannelParams::kPrivPrefix; ++i) {
-        if (params.flags & (RTP_ChannelParams::kCname << i)) {
-            record.items.push_back({SdesType{static_cast<uint8_t>(i + 1)}, params.texts[i], {}});
-        }
+        if (params.flags & (RTP_ChannelParams::kCname << i))
+            add({SdesType{static_cast<uint8_t>(i + 1)}, params.texts[i], {}});
     }
     if (params.flags & RTP_ChannelParams::kPriv) {
-        record.items.push_back(MakePriv(params.texts[RTP_ChannelParams::kPrivPrefix],
-                                        params.texts[RTP_ChannelParams::kPrivValue]));
+        add(MakePriv(params.texts[RTP_ChannelParams::kPrivPrefix],
+                     params.texts[RTP_ChannelParams::kPrivValue]));
     }
     record.chunks.push_back(
         {channel.ssrc, channel.id, 0, static_cast<uint32_t>(record.items.size())});
@@ -179,7 +188,7 @@ RTP_Error RTCP_MultiSessionGetReadyPackets(RTP_Channel& channel, std::span<RTCP_
         records[1].byes.push_back({channel.byeSsrc, channel.id});
         channel.byePending = false;
     }
-    MakeSdes(channel, records[needed - 1]);
+    MakeSdes(channel, records[0].reports.size(), records[needed - 1]);
     count = needed;
     return RTP_Error::Ok;
 }

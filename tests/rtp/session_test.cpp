@@ -645,8 +645,9 @@ TEST_F(SessionTest, SetsPayloadTypes) {
 TEST_F(SessionTest, DescribesBothEnds) {
     Meet();
     tZelSdesInfo info{};
-    info.mask = 0x820;
+    info.mask = 0x860;
     strcpy(info.name, "Ada");
+    strcpy(info.email, "ada@example.org");
     strcpy(info.private_prefix, "ab");
     strcpy(info.private_value, "xyz");
     ASSERT_EQ(a.session.SetChannelInfo(info), 0u);
@@ -656,7 +657,8 @@ TEST_F(SessionTest, DescribesBothEnds) {
     tZelSdesInfo seen{};
     seen.mask = 0xFFFFFFFF;
     ASSERT_EQ(b.session.GetPeerInfo(peer, seen), 0u);
-    EXPECT_EQ(seen.mask, 0x3A31u);
+    EXPECT_EQ(seen.mask, 0x3A71u);
+    EXPECT_STREQ(seen.email, "ada@example.org");
     EXPECT_EQ(seen.ssrc, ssrcA);
     EXPECT_EQ(seen.address, kHostA);
     EXPECT_EQ(seen.port, 5000);
@@ -680,6 +682,19 @@ TEST_F(SessionTest, DescribesBothEnds) {
     seen.mask = 0x20;
     b.session.GetPeerInfo(peer, seen);
     EXPECT_EQ(seen.mask, 0u);
+
+    // Texts that are too long for one packet don't stop the reports.
+    tZelSdesInfo talkative{};
+    talkative.mask = ZEL_INFO_NAME | ZEL_INFO_EMAIL | ZEL_INFO_PHONE | ZEL_INFO_LOCATION |
+                     ZEL_INFO_TOOL | ZEL_INFO_NOTE;
+    for (auto* text : {talkative.name, talkative.email, talkative.phone, talkative.location,
+                       talkative.tool, talkative.note})
+        memset(text, 'x', 254);
+    ASSERT_EQ(a.session.SetChannelInfo(talkative), 0u);
+    Run(10'000);
+    seen.mask = ZEL_INFO_NAME;
+    ASSERT_EQ(b.session.GetPeerInfo(peer, seen), 0u);
+    EXPECT_STREQ(seen.name, talkative.name);
 
     // A peer's SSRC can't be taken.
     info.mask = ZEL_INFO_SSRC;
