@@ -128,7 +128,7 @@ int32_t tDeviceControl::StartThread(CaptureMode microphone) {
     if (result == 0) result = devices_.Start();
     if (result == 0) {
         path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
-        mixer_.OnMicrophoneOpened();
+        mixer_.SetMicrophoneOpen(devices_.IsCaptureOpen());
         if (thread_.Start()) return 0;
         result = kDeviceFailed;
     }
@@ -347,7 +347,7 @@ bool tDeviceControl::MicOpen() {
     devices_.OpenMicrophone();
     const bool opened = devices_.IsCaptureOpen();
     path_.WithProcessor([](tSlvProcessor& p) { p.Restart(); });
-    mixer_.OnMicrophoneOpened();
+    mixer_.SetMicrophoneOpen(opened);
     boost_.Apply();
     thread_.Start();
     path_.SyncGains();
@@ -366,6 +366,7 @@ void tDeviceControl::MicClose() {
     thread_.Stop();
     boost_.Restore();
     devices_.CloseMicrophone();
+    mixer_.SetMicrophoneOpen(false);
     duplex_.RestoreForcedMode();
     if (wanted_) thread_.Start();
 }

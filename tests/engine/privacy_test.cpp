@@ -191,6 +191,12 @@ TEST_F(Privacy, ARecordingHoldsOnlyWhatItsCallMayHear) {
     expect(true, "when he listens again");
     ZelaudioStopChannel(first.channel);
     expect(false, "when he has hung up");
+
+    ASSERT_EQ(ZelaudioSetMicMute(1), 0u);
+    for (Recording* recording : {&call, &own}) {
+        recording->Restart();
+        EXPECT_EQ(ToneLevel(recording->Take(), kOwnVoice, 16000), 0) << "in step with the others";
+    }
 }
 
 TEST_F(Privacy, AMutedMicrophoneStaysMutedWhateverElsePlays) {

@@ -324,10 +324,12 @@ void tExtendedIOImpl::UpdateRecorders() {
     }
 }
 
-// The microphone alone takes the short way, without the mixer.
+// The microphone alone takes the short way, without the mixer. While it is closed nothing comes
+// that way, but the time of recordings goes on.
 void tExtendedIOImpl::UpdateMixActivity(tExtendedInputImpl& input) {
     const size_t links = graph_.CountLinks(input);
-    const bool mixes = links > 1 || (links == 1 && !graph_.FindLink(microphone_, input));
+    const bool mixes = links > 1 || (links == 1 && !graph_.FindLink(microphone_, input)) ||
+                       (IsTapping(input) && !micOpen_);
     if (mixes == input.mixing_) return;
     input.SetMixing(mixes);
     log_.Print(kLogWarnings, "tExtendedInput [%p:%u] Mix Activity changed to %u",
@@ -433,6 +435,14 @@ void tExtendedIOImpl::SetMicRate(uint32_t rateCode) {
     const tLockGuard audio(audioLock_);
     microphone_.SetRate(rateCode);
     for (auto& input : inputs_) input->SetMicRate(rateCode);
+}
+
+void tExtendedIOImpl::SetMicrophoneOpen(bool open) {
+    micRamp_ = tGainRamp(false);  // its first sound has no old gain
+    const tLockGuard mixer(mixerLock_);
+    const tLockGuard audio(audioLock_);
+    micOpen_ = open;
+    for (auto& input : inputs_) UpdateMixActivity(*input);
 }
 
 // ---- sound

@@ -53,7 +53,7 @@ public:
     // how many there are.
     size_t ReadSpeaker(std::span<float> out);
     // These two while the audio thread doesn't run.
-    void OnMicrophoneOpened() { micRamp_ = tGainRamp(false); }  // its first sound has no old gain
+    void SetMicrophoneOpen(bool open);
     void ResetInputs();
     void SignalInputs();  // under the audio lock
 
@@ -109,6 +109,7 @@ private:
 
     tBlockPool blocks_{sizeof(tAudioBlock), 16};
     tInput microphone_;
+    bool micOpen_ = true;
     std::vector<std::unique_ptr<tExtendedInputImpl>> inputs_;
     // Those that ended stay here, out of the graph, until their owners delete them.
     std::vector<std::unique_ptr<tExtendedOutput>> outputs_;
