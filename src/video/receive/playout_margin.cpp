@@ -6,12 +6,16 @@ namespace {
 
 constexpr float kDrift = 0.001f;  // what the expected arrival gives way for each late packet
 
-// The next margin, for a packet that needed so much of this one.
+// The next margin, for a packet that needed so much of this one and was made so long after the
+// last. A single late picture is shown late; those that come often are waited for.
 double NextMargin(double margin, double needed, double mediaMs) {
+    constexpr double kRisePerMs = 0.5;
     constexpr double kLongestRise = 150;  // more is a line that is too full: pictures go on
-    constexpr double kFallPerMs = 0.0005;
-    if (needed > margin) return std::min(needed, std::max(margin * 1.03, kLongestRise));
-    if (needed > 0.8 * margin) return margin;
+    constexpr double kFallPerMs = 0.0003;
+    if (needed > margin) {
+        const double raised = std::min(margin + mediaMs * kRisePerMs, kLongestRise);
+        return std::min(needed, std::max(margin * 1.03, raised));
+    }
     return margin * (1 - std::clamp(mediaMs * kFallPerMs, 0.0, 0.9));
 }
 

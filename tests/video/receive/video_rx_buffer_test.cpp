@@ -176,7 +176,7 @@ TEST(VideoRxBuffer, WaitsInVainOnlyAFewTimes) {
     b.Requests();
     EXPECT_TRUE(b.buffer.TakeGivenUp());
     b.Push(sequence);
-    EXPECT_EQ(b.Run(120).back(), sequence) << "nobody sends it again";
+    EXPECT_EQ(b.Run(150).back(), sequence) << "nobody sends it again";
 }
 
 TEST(VideoRxBuffer, BeginsAnewWhenTheStreamDoes) {
