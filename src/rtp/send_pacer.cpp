@@ -84,7 +84,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
 }
 
 bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
-    constexpr uint32_t kFirstPictureMs = 40, kAtOnceMs = 80, kPatienceMs = 400;
+    constexpr uint32_t kFirstPictureMs = 40, kAtOnceMs = 60, kPatienceMs = 400;
     if (fixedRate_ == 0) return true;
     if (!started_) firstMade_ = waiting.tick;
     started_ = true;

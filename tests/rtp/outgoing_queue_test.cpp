@@ -126,7 +126,7 @@ TEST_F(OutgoingQueue, AtAFixedRateOnlyLargePicturesAreSpreadOut) {
     EXPECT_EQ(Drain().back(), 0u);
     clock.Advance(1000);
     for (uint16_t i = 0; i < 30; ++i) Push(i);
-    EXPECT_NEAR(Drain().back(), 30 * 1000 * 8 / (800 * 1.2) - 80, 12);
+    EXPECT_NEAR(Drain().back(), 30 * 1000 * 8 / (800 * 1.2) - 60, 12);
 
     // What is sent again holds up nothing.
     clock.Advance(1000);
