@@ -1363,8 +1363,8 @@ ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCall
 
 /* Runs the camera, also without a channel or preview. 27: it runs already, and from now on also
  * when they end. Off stops it for everybody, channels and preview too, until it is on again or a
- * camera is chosen. But when nobody uses it any more, it starts for the next who does, and be it
- * the same call taken off hold: who doesn't want to be seen mutes the channel. */
+ * camera is chosen. It also starts again when all who used it have ended and somebody new begins,
+ * such as a call that is taken off hold. Who doesn't want to be seen mutes the channel. */
 ZEL_API uint32_t ZelVideoSetCaptureState(uint32_t on);
 /* How many listen to the camera: channels, the preview. */
 ZEL_API uint32_t ZelVideoGetCaptureState(uint32_t* listeners);
