@@ -18,6 +18,7 @@ constexpr uint32_t kLargestMinimumMs = 75;
 constexpr uint32_t kToleranceMs = 9;
 constexpr uint32_t kLongestPauseMs = 300;
 constexpr uint32_t kCatchUpMs = 100;
+constexpr uint32_t kCalmMs = 20'000;
 
 Service Judge(int32_t code) {
     const bool failed =
@@ -87,7 +88,8 @@ int32_t tAudioDeviceWrapper::StartRenderDevice(const tAudioDeviceParams& params,
     render_.rate = params.renderRate;
     render_.bufferMs = bufferMs;
     render_.targetMs = isDistant ? 100 : 50;
-    render_.minimumMs = isDistant ? 70 : 35;
+    render_.minimumMs = render_.firstMinimumMs = isDistant ? 70 : 35;
+    render_.needyMs = clock_.TickMs();
     render_.intervalMs = 5;
     render_.services = 1100;
     render_.prefillPending = true;
@@ -156,17 +158,19 @@ tAudioDeviceWrapper::PumpResult tAudioDeviceWrapper::Pump() {
     PumpResult result;
     if (!render_.active) return result;
     const uint32_t now = clock_.TickMs();
+    const uint32_t elapsed = now - render_.lastServiceMs;
 
     if (render_.prefillPending) {
         render_.prefillPending = false;
         result.render = Judge(Prefill());
+    } else if (elapsed > kLongestPauseMs) {
+        render_.services = 0;  // this thread stood still, which no lead could have bridged
     }
     const auto serveRender = [&] {
         result.code = RenderService();
         if (result.render != Service::Failed) result.render = Judge(result.code);
         render_.lastServiceMs = now;
     };
-    const uint32_t elapsed = now - render_.lastServiceMs;
     if (elapsed >= render_.intervalMs) serveRender();
     if (elapsed > 12) serveRender();  // after a late tick
 
@@ -218,9 +222,19 @@ int32_t tAudioDeviceWrapper::RenderService() {
         --render_.targetMs;
         render_.services = 1490;
     }
+    RelaxMinimum(unplayedMs);
     render_.targetMs = std::clamp(render_.targetMs, render_.minimumMs, kLongestLeadMs);
     render_.minimumMs = std::min(render_.minimumMs, kLargestMinimumMs);
     return kDeviceOk;
+}
+
+// What underruns have added is taken away again once it wasn't needed for a while: half of the
+// first minimum would have been left without it.
+void tAudioDeviceWrapper::RelaxMinimum(uint32_t unplayedMs) {
+    const uint32_t addedMs = render_.minimumMs - render_.firstMinimumMs;
+    const uint32_t now = clock_.TickMs();
+    if (unplayedMs < addedMs + render_.firstMinimumMs / 2) render_.needyMs = now;
+    if (now - render_.needyMs > kCalmMs) render_.minimumMs = render_.firstMinimumMs;
 }
 
 void tAudioDeviceWrapper::AdaptLead(uint32_t unplayedMs) {

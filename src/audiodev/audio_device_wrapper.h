@@ -56,7 +56,9 @@ private:
         uint32_t writeIndex = 0;
         uint32_t targetMs = 0;
         uint32_t minimumMs = 0;
-        uint32_t services = 0;  // since the lead last changed, roughly
+        uint32_t firstMinimumMs = 0;  // before underruns
+        uint32_t needyMs = 0;         // when more than that was last needed
+        uint32_t services = 0;        // since the lead last changed, roughly
         uint32_t underruns = 0;
         uint32_t lastServiceMs = 0;
         uint32_t intervalMs = 0;
@@ -79,6 +81,7 @@ private:
     int32_t RenderService();
     void AdaptLead(uint32_t unplayedMs);
     void OnUnderrun();
+    void RelaxMinimum(uint32_t unplayedMs);
     int32_t WriteBuffers(uint32_t unplayedMs);
     void NextRenderBuffer();
     int32_t ProcessInput(bool isOld);

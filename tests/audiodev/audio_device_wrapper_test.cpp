@@ -190,6 +190,40 @@ TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {
     EXPECT_LE(device.queued - device.played, 250 * kPerMs);
 }
 
+TEST_F(Wrapper, ShortensItsLeadAgainWhenAllGoesWell) {
+    for (const uint32_t standstillMs : {200, 1000}) {
+        CounterDevice device(clock, 32);
+        tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+        wrapper.StartRenderDevice(kParams, false);
+        Run(wrapper, 20'000);
+        const uint64_t calm = device.queued - device.played;
+        for (int i = 0; i < 3; ++i) {
+            clock.Advance(standstillMs);
+            Run(wrapper, 400);
+        }
+        const uint64_t silence = device.silence;
+        Run(wrapper, 40'000);
+        EXPECT_NEAR(double(device.queued - device.played), double(calm), 10 * kPerMs);
+        EXPECT_EQ(device.silence, silence);
+    }
+}
+
+TEST_F(Wrapper, KeepsALongLeadWhileItIsNeeded) {
+    CounterDevice device(clock, 32);
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    const auto stumble = [&](int times) {
+        const uint64_t silence = device.silence;
+        for (int i = 0; i < times; ++i) {
+            clock.Advance(65);
+            Run(wrapper, 5000);
+        }
+        return device.silence - silence;
+    };
+    EXPECT_GT(stumble(10), 0u);
+    EXPECT_EQ(stumble(50), 0u);
+}
+
 TEST_F(Wrapper, HandsTheEnginesAnswerOn) {
     CounterDevice device(clock, 32);
     tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
