@@ -20,6 +20,7 @@ constexpr size_t kLowBins = 4;
 constexpr float kNoiseMargin = 1.7f;
 constexpr int kMinimumBlocks = 500;  // a second, longer than a voice stays on one tone
 constexpr float kMeanToMinimum = 1.5f;
+constexpr float kMostToLowest = 3;
 constexpr float kEchoMargin = 1.5f;
 
 float GetRatio(float power, float noise) {
@@ -65,9 +66,13 @@ void tNoiseSuppressor::HoldMinimum(tRecord& r, float reverberation) {
     if (++r.blocks <= 0) return;
     const float noise = std::max(r.fastPower - kEchoMargin * reverberation, 0.0f);
     r.minimum = std::min(r.minimum, noise);
+    r.lowest = std::min(r.lowest, r.fastPower);
     if (r.blocks < kMinimumBlocks) return;
     r.slowPower = std::max(r.slowPower, r.minimum * kMeanToMinimum);
-    r.minimum = kNoMinimum;
+    // Who talks without a pause may fill a second, but hardly two.
+    r.slowPower = std::min(r.slowPower, std::min(r.lowest, r.lastLowest) * kMostToLowest);
+    r.lastLowest = r.lowest;
+    r.minimum = r.lowest = kNoMinimum;
     r.blocks = 0;
 }
 

@@ -38,8 +38,10 @@ private:
         float fastRatio = 0;  // signal to noise
         float slowRatio = 0;
         float peak = 0;
-        float minimum = kNoMinimum;  // of the fast power
-        int blocks = -kSettling;     // that the minimum is of
+        float minimum = kNoMinimum;  // of the fast power, less what is reverberation
+        float lowest = kNoMinimum;   // the fast power itself
+        float lastLowest = kNoMinimum;
+        int blocks = -kSettling;  // that the minimum is of
     };
 
     static constexpr float kNoMinimum = 1e30f;
