@@ -311,16 +311,17 @@ void tEchoCanceller::Predict() {
 
 void tEchoCanceller::ControlAdaptation() {
     if (Is(Duplex::Strong)) fineComfort_.TrackOnset(sums_.nearEnd);
-    const bool onlyEcho = !detectors_.IsDoubleTalk() || !detectors_.IsFilterRight();
+    const bool voice = bound_.IsNearClear();
+    const bool onlyEcho = !voice && (!detectors_.IsDoubleTalk() || !detectors_.IsFilterRight());
     reverberation_.Process(filter_);
     nearVoice_.Process(errors_, echoes_, reverberation_.Get(), bound_.GetNewEchoes(), noise_,
-                       onlyEcho, detectors_.GetMisfit());
+                       onlyEcho, voice ? 0 : detectors_.GetMisfit());
     const bool adaptedSecond = detectors_.MayAdaptSecond();
     if (detectors_.IsConverged()) {
         detectors_.DetectDoubleTalk(sums_, levels_,
                                     {.inputLowered = inputLowered_,
                                      .lowBandTest = Preset().lowBins > 0,
-                                     .nearVoice = nearVoice_.IsHeard() || bound_.IsNearClear(),
+                                     .nearVoice = nearVoice_.IsHeard() || voice,
                                      .clearNearVoice = nearVoice_.IsClear()});
     }
     if (detectors_.MayAdaptSecond() && !adaptedSecond) filter_.CopyMainToSecond();
