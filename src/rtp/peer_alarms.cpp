@@ -24,8 +24,9 @@ double tPeerAlarms::Peer::PushSample(Sample sample) {
     samples_[0] = sample;
     count_ = std::min(count_ + 1, samples_.size());
     const uint32_t all = sample.all - samples_.back().all;
-    if (count_ < samples_.size() || all == 0) return 0;
-    return double(sample.lost - samples_.back().lost) / all;
+    const uint32_t lostBefore = samples_.back().lost;  // more, where some were rebuilt since
+    if (count_ < samples_.size() || all == 0 || sample.lost < lostBefore) return 0;
+    return double(sample.lost - lostBefore) / all;
 }
 
 bool tPeerAlarms::IsPlayoutDue(uint32_t now) {

@@ -519,6 +519,12 @@ TEST_F(SessionTest, RaisesAlarmsAndForgetsSilentPeers) {
         Run(2500);
     }
     EXPECT_THAT(b.notifications, testing::Contains(ZEL_EVENT_LOSS));
+    for (int i = 0; i < 5; ++i) {  // more is rebuilt than lost
+        b.notifications.clear();
+        b.playout = {b.playout.received + 100, b.playout.lost - 1, 0};
+        Run(2500);
+    }
+    EXPECT_THAT(b.notifications, testing::Not(testing::Contains(ZEL_EVENT_LOSS)));
 
     EXPECT_EQ(b.session.GetPeerCount(), 1u);
     Run(20000);
