@@ -84,7 +84,7 @@ private:
     void RegisterStream();
     void FollowLoss();
 
-    // A codec of another sample rate takes the mixer input with it.
+    // Another sample rate of the codec takes the mixer input with it.
     bool SetEncoderParams(const tAudioEncoderParams& params);
     // With codec type 0 the current codec, with 0 frames its current grouping.
     bool GetCodecInfo(uint32_t codecType, uint32_t frames, tCodecInfo& info) const;

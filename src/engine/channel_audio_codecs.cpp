@@ -227,7 +227,7 @@ uint32_t tChannelAudio::GetEncoderRate() const {
 
 bool tChannelAudio::SetEncoderParams(const tAudioEncoderParams& params) {
     if (encoder_->SetParams(params) != 0) return false;
-    if (!params.codecType) return true;
+    if (!params.codecType && !params.codecFormat) return true;
 
     const uint32_t rate = GetEncoderRate();
     if (rate == kRateNone || rate == inputParams_.rateCode) return true;

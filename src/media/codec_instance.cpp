@@ -70,6 +70,7 @@ tSoundFormat tCodecInstance::GetFormat() const {
 
 bool tCodecInstance::SetFormat(const tSoundFormat& format) {
     if (!encoder_->SetFormat(&format)) return false;
+    SetInputRate(InputRate());  // a client's codec may have another rate now
     if (format.mask & tSoundFormat::kMode) mode_ = format.mode;
     AllowCopies();
     ChooseCopies();

@@ -6,8 +6,8 @@
 #include "base/rate_codes.h"
 #include "codecs/sound_codec.h"
 
-// A codec that sends the samples as they are, at any rate. What went in can be
-// compared with what comes out.
+// A codec that sends the samples as they are, at any rate. A mode other than 0 is the rate code
+// that an encoder changes to. What went in can be compared with what comes out.
 class PcmCodec {
 public:
     static constexpr uint32_t kType = 0x30400;
@@ -23,33 +23,39 @@ public:
 
     const tiSoundEncoderClass* EncoderClass() const { return &encoderClass_; }
     const tiSoundDecoderClass* DecoderClass() const { return &decoderClass_; }
-    uint32_t FrameSamples() const { return GetSampleRateHz(rate_) * frameMs_ / 1000; }
+    uint32_t FrameSamples() const { return FrameSamples(rate_); }
 
 private:
+    uint32_t FrameSamples(uint32_t rate) const { return GetSampleRateHz(rate) * frameMs_ / 1000; }
+
     static uint32_t Format(tSoundFormat* format) {
         if (!format) return tSoundFormat::kSize;
         return format->cbSize < tSoundFormat::kSize ? 0 : (*format = {}, tSoundFormat::kSize);
     }
 
     struct Encoder final : tiSoundEncoder {
-        explicit Encoder(const PcmCodec& codec) : codec(codec) {}
+        explicit Encoder(const PcmCodec& codec) : codec(codec), rate(codec.rate_) {}
         const tiSoundEncoderClass* GetClass() const override { return codec.EncoderClass(); }
         uint32_t Encode(std::span<uint8_t> out, std::span<const int16_t> in, uint32_t maxFrames,
                         uint16_t) override {
-            const size_t frames = std::min<size_t>(maxFrames, in.size() / codec.FrameSamples());
-            const size_t bytes = frames * codec.FrameSamples() * 2;
+            const size_t frames = std::min<size_t>(maxFrames, in.size() / codec.FrameSamples(rate));
+            const size_t bytes = frames * codec.FrameSamples(rate) * 2;
             if (bytes == 0 || bytes > out.size()) return 0;
             std::memcpy(out.data(), in.data(), bytes);
             return uint32_t(bytes);
         }
         uint32_t GetPcmSize(uint32_t frames) const override {
-            return frames * codec.FrameSamples() * 2;
+            return frames * codec.FrameSamples(rate) * 2;
         }
         uint32_t GetMaxCodedSize(uint32_t frames) const override { return GetPcmSize(frames); }
-        uint32_t GetRateCode() const override { return codec.rate_; }
+        uint32_t GetRateCode() const override { return rate; }
         uint32_t GetFormat(tSoundFormat* format) const override { return Format(format); }
-        bool SetFormat(const tSoundFormat* format) override { return format != nullptr; }
+        bool SetFormat(const tSoundFormat* format) override {
+            if ((format->mask & tSoundFormat::kMode) && format->mode != 0) rate = format->mode;
+            return true;
+        }
         const PcmCodec& codec;
+        uint32_t rate;
     };
 
     struct Decoder final : tiSoundDecoder {

@@ -214,6 +214,21 @@ TEST_F(QueltaEncoder, LimitsPacketsToWhatFits) {
     }
 }
 
+TEST_F(QueltaEncoder, FollowsACodecThatChangesItsRate) {
+    Use(ZEL_RATE_16000, ZEL_RATE_16000);
+    for (const uint32_t rate : {ZEL_RATE_8000, ZEL_RATE_32000}) {
+        tSoundFormat format;
+        format.mask = tSoundFormat::kMode;
+        format.mode = rate;
+        encoder_.SetParams({.grouping = 1, .codecFormat = format});
+        sent_.clear();
+        Speak(100);
+        ASSERT_EQ(sent_.size(), 10u);
+        EXPECT_EQ(sent_[1].packet.mediaTimestamp - sent_[0].packet.mediaTimestamp, 80u);
+        EXPECT_EQ(sent_[1].payload.size(), GetSampleRateHz(rate) / 100 * sizeof(int16_t));
+    }
+}
+
 TEST_F(QueltaEncoder, GoesOnWhenACodecIsRefusedAndDropsSoundWithoutOne) {
     Use(ZEL_RATE_8000, ZEL_RATE_16000);
     EXPECT_FALSE(encoder_.RegisterCodec(nullptr, 0x30401));
