@@ -78,6 +78,9 @@ const tCase kCases[] = {
      96.5, 2200, 250},
     {"thin", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 300'000; }, 97,
      500, 150},
+    // The voice alone nearly fills it.
+    {"64k", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 64'000; }, 0,
+     20'000, 5000},
     {"narrow", 100, 800'000,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          const uint32_t tenth = ms / (seconds * 100);
@@ -311,7 +314,8 @@ struct tSeen {
     std::vector<uint64_t> bytes;  // of the first one's pictures, by seconds
     uint32_t heard = 0, lost = 0, collapsed = 0;
     std::array<SpeechQuality, 2> speech;
-    double soundRate = 0;  // kbit/s with the headers, in the end
+    double soundRate = 0;         // kbit/s with the headers, in the end
+    std::vector<uint32_t> waits;  // of the voice for its turn on the line, in ms
 };
 
 pid_t StartEnd(const std::string& output, std::vector<std::string> words) {
@@ -401,6 +405,8 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::str
         waitpid(ends[i], nullptr, 0);
         ReadWhatWasSeen(folder / std::to_string(i), from, to, seen);
         for (const auto& [time, at] : relay.PicturesFrom(i)) seen.sent += at - from < to - from;
+        for (const auto& [at, ms] : relay.VoiceWaitsFrom(i))
+            if (at - from < to - from) seen.waits.push_back(ms);
     }
     for (uint32_t i = 0; i < 2; ++i) {
         std::vector<int16_t> said = ReadSamples(folder / std::to_string(i) + ".said");
@@ -410,16 +416,21 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::str
         seen.speech[i] = MeasureSpeech(std::span(said).subspan(kWarmUpMs * 16),
                                        std::span(heard).subspan(kWarmUpMs * 16));
     }
+    std::ranges::sort(seen.waits);
     return seen;
+}
+
+uint32_t Percentile(const std::vector<uint32_t>& sorted, size_t percent) {
+    return sorted.empty() ? 0 : sorted[(sorted.size() - 1) * percent / 100];
 }
 
 void PrintSound(const tSeen& seen) {
     const auto& [a, b] = seen.speech;
-    std::printf("  %.3f  %5.1f %%  %5.0f ms  %5.1f %% lost, %u too late, %.0f kbit/s",
-                (a.intelligibility + b.intelligibility) / 2, (a.holes + b.holes) * 50,
-                std::max(a.delayMs, b.delayMs),
-                100.0 * seen.lost / std::max(seen.heard + seen.lost, 1u), seen.collapsed,
-                seen.soundRate);
+    std::printf(
+        "  %.3f  %5.1f %%  %5.0f ms  waits %u, %u ms  %5.1f %% lost, %u too late, %.0f kbit/s",
+        (a.intelligibility + b.intelligibility) / 2, (a.holes + b.holes) * 50,
+        std::max(a.delayMs, b.delayMs), Percentile(seen.waits, 50), Percentile(seen.waits, 95),
+        100.0 * seen.lost / std::max(seen.heard + seen.lost, 1u), seen.collapsed, seen.soundRate);
 }
 
 // Bit/s of the first one's pictures, over the 4 s that end at this second.
@@ -439,9 +450,7 @@ double GetKept(const tSeen& seen, const tCase& line, uint32_t seconds) {
 bool Report(const tCase& line, uint32_t seconds) {
     tSeen seen = Measure(line, seconds, true, "default");
     std::ranges::sort(seen.delays);
-    const auto delay = [&](size_t percent) {
-        return seen.delays.empty() ? 0 : seen.delays[(seen.delays.size() - 1) * percent / 100];
-    };
+    const auto delay = [&](size_t percent) { return Percentile(seen.delays, percent); };
     const double undamaged =
         seen.sent ? std::min(100.0 * double(seen.delays.size()) / double(seen.sent), 100.0) : 0;
     const double kept = GetKept(seen, line, seconds);

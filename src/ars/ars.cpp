@@ -45,6 +45,10 @@ void tArs::PushFeedback(uint32_t now, uint32_t participantId, const tArsFeedback
     RunController(now);
 }
 
+void tArs::OnPacketSent(uint32_t now) {
+    participants_.ForEach([now](uint32_t, tArsParticipant& p) { p.OnPacketSent(now); });
+}
+
 void tArs::SetState(bool on) {
     if (stream_.on == on) return;
     LogPrintfSafe(log_, kLogFull, "ARS: Stream 1 state is %s", on ? "set" : "reset");

@@ -20,6 +20,7 @@ public:
     void Process(uint32_t now);
     void PushFeedback(uint32_t now, uint32_t participant, const tArsFeedbackRecord& record);
 
+    void OnPacketSent(uint32_t now);
     void SetState(bool on);
     void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);
     const tArsStream& GetStream() const { return stream_; }

@@ -175,14 +175,14 @@ void tArsController::StepVideo(uint32_t now) {
     const std::optional<uint32_t> fitting = std::exchange(stream_.fittingRate, std::nullopt);
     const bool lossCut = std::exchange(stream_.lossCut, false);
     const uint32_t queue = std::min(std::exchange(stream_.queue, 0), kMostQueueMs);
-    if (fitting || (queue != 0 && goodRate_ != 0)) {
+    if (sinceChange >= kBlindStepMs && IsBlind(now)) {
+        FitLine(now, mode, 0, queue);
+        stream_.lastChange = stream_.pausedAt = now;
+    } else if (fitting || (queue != 0 && goodRate_ != 0)) {
         // After a step up that went wrong, the rate before, and less until the queue has drained.
         const uint32_t before = goodRate_ / 1000 * (1000 - queue);
         const uint32_t most = before != 0 ? before : 0xFFFFFFFF;
         FitLine(now, mode, std::min(fitting.value_or(most), most), queue);
-        stream_.lastChange = now;
-    } else if (sinceChange >= kBlindStepMs && IsBlind(now)) {
-        FitLine(now, mode, mode.video.bitrate / 4, queue);
         stream_.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, mode);
@@ -202,7 +202,7 @@ void tArsController::StepVideo(uint32_t now) {
 bool tArsController::IsBlind(uint32_t now) const {
     bool blind = false;
     participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
-        blind |= participant.GetLine().LosesReports(now);
+        blind |= participant.LosesReports(now);
     });
     return blind;
 }

@@ -7,7 +7,9 @@
 bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
                                        const tArsFeedbackRecord& record,
                                        tLossStatCollector::Match& match) {
-    if (!stream.on || !stream.control.GetLossReport(record, match)) return false;
+    if (!stream.control.GetLossReport(record, match)) return false;
+    MeasureLine(now, record, match);
+    if (!stream.on) return false;
     const auto roundTrip = static_cast<int32_t>(now - record.holdTime - match.sendTime);
     roundTrip_.Push(static_cast<uint32_t>(std::max(roundTrip, 0)), record.reserved);
     return true;
@@ -34,7 +36,6 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, const tArsStrea
     ++feedbackCount_;
     tLossStatCollector::Match match;
     const bool measured = MeasureRoundTrip(now, stream, record, match);
-    if (measured) MeasureLine(now, record, match);
 
     const bool bursts = record.burstShare != 0;
     if (bursts && !inEpisode_) ++episodes_;
@@ -55,13 +56,24 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, const tArsStrea
         {{3000, 600, 0.33}, {8000, 600, 0.25}}};
     const bool full = std::ranges::any_of(
         kHeavyLosses, [&](const tLineMeter::HeavyLoss& loss) { return line_.IsFull(loss); });
-    queueStays_ |= QueueStays(now);
+    queueStays_ |= stream.on && QueueStays(now);
     problem_ = queueStays_ || (full && rate_.HasProblem()) || jitter_.HasProblem() ||
                roundTrip_.HasProblem();
 }
 
+bool tArsParticipant::LosesReports(uint32_t now) const {
+    constexpr uint32_t kLongestQueueMs = 1500;  // on the way back, perhaps the only full one
+    const auto isLongAgo = [&](const std::optional<uint32_t>& time) {
+        return time && now - *time > kLongestQueueMs;
+    };
+    return line_.LosesReports(now) ||
+           (lastLost_ && isLongAgo(unanswered_) && isLongAgo(wayBackFull_));
+}
+
 void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
                                       const tArsFeedbackRecord& record) {
+    unanswered_.reset();
+    wayBackFull_.reset();
     if (record.flags & tArsFeedbackRecord::kFecRequest) {
         fecRequest_ = {record.fecData, record.fecParity};
     }
@@ -75,8 +87,8 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
     constexpr uint32_t kShowsMs = 300;
     if (!measured || isNews(stream.lastChange + kShowsMs)) ++stream.feedbackCount;
     if (measured) {
-        MeasureLine(now, record, match);
-        if (const auto fitting = line_.GetFittingRate()) stream.fittingRate = fitting;
+        if (const auto fitting = line_.GetFittingRate(stream.pausedAt))
+            stream.fittingRate = fitting;
         stream.queue = std::max(stream.queue, line_.GetQueue());
     }
     if (lastLost_) {

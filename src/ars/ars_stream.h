@@ -25,7 +25,7 @@ protected:
 // The stream whose rate is adapted, with what its analyzers and the controller remember of it.
 struct tArsStream {
     tArsStream(uint32_t now, std::unique_ptr<tiArsProfile> p, tiArsStreamControl& c)
-        : profile(std::move(p)), control(c), lastChange(now), lastCut(now) {}
+        : profile(std::move(p)), control(c), lastChange(now), lastCut(now), pausedAt(now) {}
 
     bool on = false;
     std::unique_ptr<tiArsProfile> profile;
@@ -40,6 +40,7 @@ struct tArsStream {
     uint32_t queue = 0;                   // ms that a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
     uint32_t lastCut;
+    uint32_t pausedAt;                     // as reports stayed out
     std::optional<uint32_t> tooMuchSince;  // even the lowest mode
     uint32_t roundTripPeriod = 200;
 

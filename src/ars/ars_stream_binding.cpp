@@ -142,7 +142,8 @@ void tArsStreamBinding::ResetAllParticipantStats() {
 void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
-    participant->received->NoteArrival(packet);
+    if (participant->received->NoteArrival(packet))
+        ars_.GetParticipant(participant->id)->OnWayBackFull(packet.arrivalTime);
     if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
 }
 
@@ -161,7 +162,9 @@ void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {
         lastSentType_ = (lastSentType_ + 1) % sentTypes_.size();
         sentTypes_[lastSentType_] = {packet.payloadType, measured};
     }
-    if (measured) sent_.PushPacket(now, packet);
+    if (!measured) return;
+    sent_.PushPacket(now, packet);
+    ars_.OnPacketSent(now);
 }
 
 void tArsStreamBinding::OnReportDue(uint32_t now, uint32_t id) {
@@ -206,6 +209,12 @@ void tArsStreamBinding::OnFeedback(uint32_t now, uint32_t ssrc, const tArsFeedba
     // The request stands in a report's first record, whatever that is about.
     if (record.flags & tArsFeedbackRecord::kWantsIntra) channel_.RequestIntraFrame();
     if (type->measured) ars_.PushFeedback(now, participant->id, record);
+}
+
+bool tArsStreamBinding::IsLineFull() const {
+    return std::ranges::any_of(participants_, [&](const Participant& participant) {
+        return ars_.GetParticipant(participant.id)->GetLine().HasLongQueue();
+    });
 }
 
 bool tArsStreamBinding::ApplyMode(const tArsMode& mode) {

@@ -55,6 +55,9 @@ public:
     void ResetAllParticipantStats();
     void ResetLossStats() { sent_.Clear(); }
 
+    // Whether a long queue stands on the way to somebody, also while the rate doesn't adapt.
+    bool IsLineFull() const;
+
     // Packets name their participant (participantKey). Video is received when it is used, since a
     // mended hole is none; but its way is judged as soon as it arrives.
     void OnVideoArrived(const RTP_Packet& packet);

@@ -21,7 +21,9 @@ uint32_t tLineMeter::GetLimit() const {
 // sending less doesn't help.
 void tLineMeter::Follow(const Sample& sample, uint32_t elapsed) {
     constexpr double kShorterMs = 1000, kLongerMs = 30'000, kQueueMs = 160'000;
-    constexpr uint32_t kLongestQueueMs = 10'000;
+    // A queue moves, a longer way doesn't.
+    constexpr uint32_t kLongestQueueMs = 30'000, kLongestStillMs = 10'000;
+    constexpr double kStillMs = 50;
     const uint32_t trip = sample.arrival - sample.sent;
     const auto longer = static_cast<int32_t>(trip - trip_);
     trip_ = trip;
@@ -29,8 +31,17 @@ void tLineMeter::Follow(const Sample& sample, uint32_t elapsed) {
     if (change > change_) ++change_;
     if (change < change_) --change_;
     extra_ += longer;
-    if (extra_ < GetLimit()) lastInTime_ = sample.reported;
-    if (sample.reported - lastInTime_ > kLongestQueueMs) extra_ = 0;
+    if (extra_ < GetLimit()) {
+        lastInTime_ = sample.reported;
+        answerMs_ = sample.reported - sample.sent;
+    }
+    if (extra_ < GetLimit() || std::abs(extra_ - stillExtra_) > kStillMs) {
+        stillExtra_ = extra_;
+        stillSince_ = sample.reported;
+    }
+    if (sample.reported - lastInTime_ > kLongestQueueMs ||
+        sample.reported - stillSince_ > kLongestStillMs)
+        extra_ = 0;
     const double followMs = extra_ < 0 ? kShorterMs : extra_ < GetLimit() ? kLongerMs : kQueueMs;
     extra_ -= extra_ * std::min(elapsed / followMs, 1.0);
 }
@@ -90,15 +101,16 @@ bool tLineMeter::IsFull(const HeavyLoss& loss) const {
 }
 
 bool tLineMeter::LosesReports(uint32_t now) const {
-    constexpr uint32_t kLongestWaitMs = 450;  // for one that isn't held up
+    constexpr uint32_t kLongestWaitMs = 600;  // for one that isn't held up
     constexpr uint32_t kGoneMs = 3000;
     constexpr double kNoJitterMs = 100;
-    const uint32_t waited = samples_.IsEmpty() ? 0 : now - samples_.Newest().reported;
-    return waited > kLongestWaitMs && waited < kGoneMs && samples_.Newest().queue > kNoJitterMs;
+    if (samples_.IsEmpty() || samples_.Newest().queue <= kNoJitterMs) return false;
+    const Entry& newest = samples_.Newest();
+    return now - newest.sent > answerMs_ + kLongestWaitMs && now - newest.reported < kGoneMs;
 }
 
-std::optional<uint32_t> tLineMeter::GetFittingRate() {
-    constexpr uint32_t kDrainMs = 1000;
+std::optional<uint32_t> tLineMeter::GetFittingRate(uint32_t pausedAt) {
+    constexpr uint32_t kDrainMs = 1000, kPauseMs = 2000;
     if (samples_.IsEmpty()) return std::nullopt;
     size_t from = FindHeavyLoss(kHeavyLoss);
     if (from == 0) {
@@ -110,9 +122,14 @@ std::optional<uint32_t> tLineMeter::GetFittingRate() {
         if (from == 0) return std::nullopt;
     }
     const uint32_t rate = GetReceivedRate(from);
+    // A pause leaves the line idle, and says nothing of it.
+    const bool inPause = samples_.Newest().sent - pausedAt < kPauseMs;
     // Losses make the first figure too uncertain.
-    const bool first = lineRate_ == 0 || GetLostShare(from) > 0;
-    lineRate_ = first ? rate : std::min(lineRate_, rate);
+    if (lineRate_ == 0 || (GetLostShare(from) > 0 && !inPause)) {
+        lineRate_ = rate;
+    } else if (!inPause) {
+        lineRate_ = std::min(lineRate_, rate);
+    }
     const auto queue = static_cast<uint32_t>(samples_.Newest().queue);
     return lineRate_ / 100 * (kPercent - std::min(kPercent, queue * 100 / kDrainMs));
 }

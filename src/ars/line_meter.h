@@ -29,11 +29,13 @@ public:
     };
 
     void Push(const Sample& sample);
+    // Where packets wait so long for their turn, a line that loses some is too full.
+    bool HasLongQueue() const { return GetQueue() > 150 && FindQueue() != 0; }
     bool IsFull(const HeavyLoss& loss) const;
 
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
-    // while the line isn't full.
-    std::optional<uint32_t> GetFittingRate();
+    // while the line isn't full. `pausedAt`: when next to nothing was sent, last.
+    std::optional<uint32_t> GetFittingRate(uint32_t pausedAt);
     // For how many ms the newest packet had to wait: perhaps only by chance. 0: no longer than
     // usual.
     uint32_t GetQueue() const {
@@ -61,7 +63,10 @@ private:
     tPacketHistory<Entry, 32> samples_;
     uint32_t trip_ = 0;  // the last one, in ms: the difference of two clocks
     double extra_ = 0;   // how much longer it was than usual
+    double stillExtra_ = 0;
+    uint32_t stillSince_ = 0;  // it hasn't changed much
     uint32_t lastInTime_ = 0;
+    uint32_t answerMs_ = 0;  // from a packet to the report that names it, without a queue
     uint32_t change_ = 25;   // from one trip to the next, in the middle
     uint32_t lineRate_ = 0;  // the lowest that came through the full line; 0: it isn't full
 };

@@ -215,12 +215,14 @@ tStreamStatCollector::Stream* tStreamStatCollector::Find(uint8_t payloadType) co
     return found == streams_.end() ? nullptr : found->get();
 }
 
-void tStreamStatCollector::NoteArrival(const RTP_Packet& packet) {
+bool tStreamStatCollector::NoteArrival(const RTP_Packet& packet) {
     const tLockGuard guard(lock_);
     Stream* const stream = Find(packet.payloadType);
-    if (!stream || stream->IsEmpty()) return;
+    if (!stream || stream->IsEmpty()) return false;
     heard_ = true;
-    reportReady_ |= stream->NoteArrival(packet.arrivalTime, packet);
+    const bool queues = stream->NoteArrival(packet.arrivalTime, packet);
+    reportReady_ |= queues;
+    return queues;
 }
 
 void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet) {

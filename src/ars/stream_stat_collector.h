@@ -26,7 +26,8 @@ public:
     void Clear();
     void PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet);
     // A packet that will be pushed later, perhaps after it waited for others: reports name it now.
-    void NoteArrival(const RTP_Packet& packet);
+    // True when packets begin to queue up on the way.
+    bool NoteArrival(const RTP_Packet& packet);
     // Whether there has been news for the sender since the last call.
     bool TakeReportReady();
     // One record for each payload type that is heard; returns their number. None when nothing has

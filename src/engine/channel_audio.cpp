@@ -161,10 +161,19 @@ void tChannelAudio::EncodeStep(bool signalled) {
 
 // Reports tell of some seconds each: protection goes slowly, as the next one may be worse again.
 void tChannelAudio::FollowLoss() {
+    constexpr uint32_t kReportPeriod = 6;
+    {
+        const tLockGuard session(session_.GetLock());
+        if (rateControl_->IsLineFull()) {
+            lineFull_ = kReportPeriod;
+        } else if (loss_ == 0 && lineFull_ != 0) {
+            --lineFull_;
+        }
+    }
     loss_ = std::max(session_.GetReportedLoss(), std::max(loss_, 1u) - 1);
-    // Less would leave slow modes without any copies; but on a line that is full, which rate
-    // control may have found, they would only add to the losses.
-    encoder_->ProtectAgainst(loss_, ars_.enable ? 3500 : 8000);
+    // Less would leave slow modes without any copies; but on a line that is full they would only
+    // add to the losses, and rate control may have found one.
+    encoder_->ProtectAgainst(loss_, lineFull_ != 0 ? 0 : ars_.enable ? 3500 : 8000);
 }
 
 // What was said before a process stood still. Keys and reports still count.

@@ -121,7 +121,8 @@ private:
     // Of the encode thread.
     uint32_t lastKeyCheck_ = 0;
     uint32_t lastLossCheck_ = 0;
-    uint32_t loss_ = 0;  // percent of what is sent
+    uint32_t loss_ = 0;      // percent of what is sent
+    uint32_t lineFull_ = 0;  // checks until losses have nothing to do with a line that was full
 
     tExtendedIOChannelParams inputParams_;
     bool hook_ = false;  // as the client set it

@@ -44,11 +44,12 @@ uint32_t tSendPacer::MeasuredRate() const {
     return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
 }
 
-uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
+uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs, bool isNew) const {
     constexpr uint32_t kPatienceMs = 1000;
     const uint64_t measured = MeasuredRate();
-    if (measured == 0 || meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
     const uint64_t meant = uint64_t{meantRate_} * 7 / 5;  // headers need some
+    if (measured == 0) return isNew ? 0 : meant;
+    if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
     return meant + measured * resentBytes_ / madeBytes_;
 }
 
@@ -56,7 +57,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
     Trim(now, waiting);
     if (!started_) {
         started_ = true;
-        lastRelease_ = now;
+        startedAt_ = lastRelease_ = now;
         if (waiting) credit_ += waiting->bytes;
         return waiting != nullptr;
     }
@@ -65,7 +66,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
         lastRelease_ = now;
         return false;
     }
-    const uint64_t rate = ReleaseRate(now - waiting->tick);
+    const uint64_t rate = ReleaseRate(now - waiting->tick, now - startedAt_ < kHistoryMs);
     if (rate == 0) {
         lastRelease_ = now;
         return true;

@@ -5,8 +5,9 @@
 #include <vector>
 
 // Decides when the next queued packet may leave: by the rate that is meant, without one by that at
-// which packets were made over the last second. Before half a second is known all may. What is more
-// waits a little: behind us, it would hold up the sound. Not locked: for the outgoing queue.
+// which packets were made over the last second. In the beginning, before half a second is known, all
+// may. What is more waits a little: behind us, it would hold up the sound. Not locked: for the
+// outgoing queue.
 class tSendPacer {
 public:
     struct Item {
@@ -36,7 +37,7 @@ public:
 private:
     void Trim(uint32_t now, const Item* waiting);
     uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
-    uint64_t ReleaseRate(uint32_t waitedMs) const;
+    uint64_t ReleaseRate(uint32_t waitedMs, bool isNew) const;
     const Item& Oldest() const { return made_[first_]; }
     const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
 
@@ -47,6 +48,7 @@ private:
     uint64_t resentBytes_ = 0;  // of these
     uint64_t credit_ = 0;
     bool started_ = false;
+    uint32_t startedAt_ = 0;
     uint32_t lastRelease_ = 0;
     uint32_t meantRate_ = 0;
 

@@ -96,6 +96,18 @@ TEST(Ars, LeavesNoQueueStanding) {
     }
 }
 
+TEST(Ars, TellsAFullLineFromOneThatLosesAlsoWhileTheRateStays) {
+    for (const auto& [line, isFull] : {std::pair{tArsLink::Way{45'000, 1000, 0}, true},
+                                       {tArsLink::Way{36'000, 90, 0}, false},  // copies still help
+                                       {tArsLink::Way{1'000'000, 200, 0.1}, false}}) {
+        tArsLink link;
+        link.Run(5000);
+        link.forward = line;
+        link.Run(10'000);
+        EXPECT_EQ(link.RateControl(tArsLink::kCaller).IsLineFull(), isFull);
+    }
+}
+
 TEST(Ars, StaysWithinTheClientsRangeAndLeavesOthersAlone) {
     tArsLink link;
     link.Adapt(tArsLink::kCaller, 21000, 14000, 15000);

@@ -85,6 +85,10 @@ void Relay::Receive(uint32_t from, uint32_t now) {
                 end.pictures.emplace(RtpTime(datagram.bytes), now);
                 end.pictureBytes += length;
             }
+            if (port == kSound) {
+                const Way& way = end.out[from == 0 ? 1 : 0];
+                end.voiceWaits.push_back({now, static_cast<uint32_t>(way.QueueMs(now))});
+            }
             for (uint32_t to = 0; to < ends_.size(); ++to) {
                 if (to != from) end.out[to].Send(datagram, length, now);
             }

@@ -35,6 +35,11 @@ public:
         return ends_[end].pictures;
     }
     uint64_t PictureBytesFrom(uint32_t end) const { return ends_[end].pictureBytes; }
+    // How long each packet of an end's voice waits for its turn on the line, and when it came.
+    struct Wait {
+        uint32_t at, ms;
+    };
+    const std::vector<Wait>& VoiceWaitsFrom(uint32_t end) const { return ends_[end].voiceWaits; }
 
 private:
     struct End {
@@ -43,6 +48,7 @@ private:
         std::vector<Way> out;  // to each end; the one to itself is idle
         std::map<uint32_t, uint32_t> pictures;
         uint64_t pictureBytes = 0;
+        std::vector<Wait> voiceWaits;
     };
 
     void Receive(uint32_t from, uint32_t now);

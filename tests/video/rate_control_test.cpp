@@ -214,7 +214,7 @@ INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
                          testing::Values(Bottleneck{200, false, 95, 4500},
                                          Bottleneck{1000, false, 97, 4500},
                                          Bottleneck{3000, false, 98, 4500},
-                                         Bottleneck{1000, true, 95, 3000}));
+                                         Bottleneck{1000, true, 95, 2600}));
 
 // The sound of the call takes the same line.
 TEST_F(AdaptedCall, LeavesASteadyLineFreeForOthers) {
@@ -273,18 +273,24 @@ TEST_F(AdaptedCall, HoldsNothingBackThatTheClientChoseMeanwhile) {
     EXPECT_LE(uint8_t(camera_.number - far_.shown.back()), 8) << "pictures are on their way";
 }
 
-// 64 kbit/s, of which the voice takes 48.
+// 64 kbit/s either way, of which the voice takes 52.
 TEST_F(AdaptedCall, LeavesANarrowLineToTheVoice) {
-    there_.capacity = 64'000;
-    near_.StartAt(200'000);
+    near_.StartAt(300'000);
+    SendBothWays();
+    Run(2);
+    there_.capacity = back_.capacity = 64'000;
+    constexpr uint32_t kSeconds = 90, kSettled = 30;
     uint32_t late = 0;
-    for (uint32_t i = 0; i < 50 * 60; ++i) {
+    for (uint32_t i = 0; i < 50 * kSeconds; ++i) {
         RunMs(20);
-        there_.Send({true, Bytes(80)}, 92, now_);
-        late += i >= 50 * 10 && there_.QueueMs(now_) > 150;
+        for (Line<Datagram>* line : {&there_, &back_}) {
+            line->Send({true, Bytes(102)}, 102, now_);
+            late += i >= 50 * kSettled && line->QueueMs(now_) > 150;
+        }
     }
-    std::printf("late for %u of 50 s, %zu pictures\n", late / 50, shown_);
-    EXPECT_LE(late / 50, 15u);
+    const uint32_t percent = late / (kSeconds - kSettled);  // of 2 voices, 50 packets a second
+    std::printf("late for %u %% of the time, %zu pictures\n", percent, shown_);
+    EXPECT_LE(percent, 20u);
     EXPECT_GE(shown_, 15u);
 }
 
@@ -324,8 +330,9 @@ TEST_P(Disturbed, IsNoReasonToSendLess) {
     there_.loss = back_.loss = GetParam().loss;
     there_.jitterMs = back_.jitterMs = GetParam().jitterMs;
     Run(20);
+    constexpr uint32_t kSeconds = 40;  // in less, chance decides
     uint32_t rate = 0;
-    for (int i = 0; i < 20; ++i, rate += near_.Rate() / 20) Run(1);
+    for (uint32_t i = 0; i < kSeconds; ++i, rate += near_.Rate() / kSeconds) Run(1);
     std::printf("%.1f %% of the pictures, freeze %u ms, %u bit/s\n", Shown(), freeze_, rate);
     EXPECT_GE(rate, 500'000u);
     EXPECT_GE(Shown(), 98);
