@@ -13,9 +13,12 @@ constexpr double kLowestFrameRateLimit = 5.0;
 
 // Of a period's time, with the picture. What comes in goes first: each picture needs the one
 // before.
-constexpr double kMostToEncode = 0.9;
-constexpr double kMostToDecode = 1.0;
-constexpr uint32_t kLongestPictureMs = 2000;
+constexpr double kMostToEncode = 0.85;
+constexpr double kMostToDecode = 0.9;
+constexpr double kMostToDecodeOthers = 0.8;
+// Without a picture, where there is no time.
+constexpr uint32_t kMostPauseToEncode = 2000;
+constexpr uint32_t kMostPauseToDecode = 1000;
 
 // The newest 40 % of the window carry 70 % of the weight.
 constexpr uint32_t kRecentMs = 3200;
@@ -60,13 +63,6 @@ bool Append(std::vector<Sample>& samples, const Sample& sample) {
     return true;
 }
 
-// The cheaper one of the last two: a key picture takes much more than the next one will.
-uint64_t GetUsualCost(const std::vector<tPerfEncodeSample>& samples) {
-    uint64_t cost = samples.empty() ? 0 : samples.back().cpuTicks;
-    if (samples.size() > 1) cost = std::min(cost, samples.end()[-2].cpuTicks);
-    return cost;
-}
-
 }  // namespace
 
 std::shared_ptr<tPerfMonitor> tPerfMonitor::Instance() {
@@ -74,8 +70,7 @@ std::shared_ptr<tPerfMonitor> tPerfMonitor::Instance() {
     return TheInstance().monitor;
 }
 
-bool CreatePerfMonitor() {
-    auto monitor = std::make_shared<tPerfMonitor>();
+bool CreatePerfMonitor(std::shared_ptr<tPerfMonitor> monitor) {
     const tLockGuard guard(TheInstance().lock);
     TheInstance().monitor = std::move(monitor);
     return true;
@@ -215,6 +210,8 @@ bool tPerfMonitor::ReportEncodeTime(tiEncoderPerfControl* key, uint32_t codecTyp
     }
     encoder.width = width;
     encoder.height = height;
+    encoder.lastCpuTicks[0] = std::exchange(encoder.lastCpuTicks[1], cpuTicks);
+    if (hasQuota_) wallTicks = cpuTicks;
     return Append(encoder.samples,
                   {clock_.TickMs(), economyMode, codecType, width, height, cpuTicks, wallTicks});
 }
@@ -227,6 +224,7 @@ tPerfMonitor::Participant* tPerfMonitor::FindParticipant(const void* key) {
 bool tPerfMonitor::ReportDecodeTime(const void* key, uint64_t cpuTicks, uint64_t wallTicks) {
     const tLockGuard data(dataLock_);
     Participant* const participant = FindParticipant(key);
+    if (hasQuota_) wallTicks = cpuTicks;
     return participant && Append(participant->decoded, {clock_.TickMs(), cpuTicks, wallTicks});
 }
 
@@ -251,10 +249,9 @@ bool tPerfMonitor::StartForQuota() {
     return Start();
 }
 
-bool tPerfMonitor::HasTime(uint32_t lastPicture, uint64_t cost, double most) {
-    const uint32_t now = clock_.TickMs();
+bool tPerfMonitor::HasTime(uint64_t cost, double most) {
     const int64_t used = readTimes_ ? readTimes_().process : GetProcessCpuTicks();
-    return spareTime_.HasRoom(now, used, cost, most) || now - lastPicture >= kLongestPictureMs;
+    return spareTime_.HasRoom(clock_.TickMs(), used, cost, most);
 }
 
 bool tPerfMonitor::HasTimeToEncode(tiEncoderPerfControl* key) {
@@ -263,23 +260,31 @@ bool tPerfMonitor::HasTimeToEncode(tiEncoderPerfControl* key) {
     const auto found = encoders_.find(key);
     if (state_ != State::Running || found == encoders_.end()) return true;
     tPerfEncoderRecord& encoder = found->second;
-    const uint64_t cost = GetUsualCost(encoder.samples);
+    // The cheaper one: a key picture takes much more than the next one will.
+    const uint64_t cost = std::min(encoder.lastCpuTicks[0], encoder.lastCpuTicks[1]);
     const uint32_t now = clock_.TickMs();
-    if (HasTime(encoder.allowedAt, cost, kMostToEncode)) {
+    if (encoder.samples.empty() || now - encoder.allowedAt >= kMostPauseToEncode ||
+        HasTime(cost, kMostToEncode)) {
         encoder.allowedAt = now;
         return true;
     }
-    Append(encoder.refusals, {now, cost});
+    // So it counts as one that waits for a processor.
+    tPerfEncodeSample refused = encoder.samples.back();
+    refused.time = now;
+    refused.cpuTicks = 0;
+    refused.wallTicks = cost;
+    Append(encoder.samples, refused);
     return false;
 }
 
-bool tPerfMonitor::HasTimeToDecode(const void* key) {
+bool tPerfMonitor::HasTimeToDecode(const void* key, bool isNeeded) {
     if (!hasQuota_) return true;
     const tLockGuard data(dataLock_);
     const Participant* const participant = FindParticipant(key);
     if (!participant || participant->decoded.empty()) return true;
     const DecodeSample& last = participant->decoded.back();
-    return HasTime(last.time, last.cpuTicks, kMostToDecode);
+    return clock_.TickMs() - last.time >= kMostPauseToDecode ||
+           HasTime(last.cpuTicks, isNeeded ? kMostToDecode : kMostToDecodeOthers);
 }
 
 void tPerfMonitor::ThreadProc(Event& stop) {
@@ -311,7 +316,6 @@ void tPerfMonitor::UpdateEncoderRecords(uint32_t now) {
     for (auto& [key, encoder] : encoders_) {
         auto& samples = encoder.samples;
         DropOld(samples, now);
-        DropOld(encoder.refusals, now);
         encoder.rate = GetRate(samples, now);
         encoder.cpuTicks = encoder.wallTicks = encoder.pixels = 0;
         encoder.uniformSize = true;
@@ -375,8 +379,7 @@ bool tPerfMonitor::MeasureLoads(uint32_t now) {
         decodeWait += participant.wallLoad - participant.cpuLoad;
     }
     for (const auto& [key, encoder] : encoders_) {
-        encodeWait += (double(encoder.wallTicks) - double(encoder.cpuTicks)) / kPerfWindowTicks +
-                      GetLoad(encoder.refusals, &tPerfRefusal::ticks);
+        encodeWait += (double(encoder.wallTicks) - double(encoder.cpuTicks)) / kPerfWindowTicks;
     }
     for (const double wait : {decodeWait, encodeWait}) {
         if (wait <= 0) continue;

@@ -64,9 +64,9 @@ public:
 
     // Whether there is time for one more picture. In a container with a quota everything stands
     // still when that is used up, the voice too; elsewhere, and while the monitor is stopped,
-    // always true. One goes every two seconds all the same.
+    // always true. One goes now and then all the same.
     bool HasTimeToEncode(tiEncoderPerfControl* encoder);
-    bool HasTimeToDecode(const void* participant);
+    bool HasTimeToDecode(const void* participant, bool isNeeded);  // by later pictures
 
     // What the thread does once a second.
     void RunCycle();
@@ -117,7 +117,7 @@ private:
 
     void ThreadProc(Event& stop);
     Participant* FindParticipant(const void* key);
-    bool HasTime(uint32_t lastPicture, uint64_t cost, double most);
+    bool HasTime(uint64_t cost, double most);
     void UpdateEncoderRecords(uint32_t now);
     void UpdateParticipantRecords(uint32_t now);
     bool MeasureLoads(uint32_t now);
@@ -148,5 +148,5 @@ private:
                             [this](Event& stop) { ThreadProc(stop); }};
 };
 
-bool CreatePerfMonitor();
+bool CreatePerfMonitor(std::shared_ptr<tPerfMonitor> monitor = std::make_shared<tPerfMonitor>());
 void DestroyPerfMonitor();

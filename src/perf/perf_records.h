@@ -50,19 +50,13 @@ struct tPerfEncodeSample {
     uint64_t wallTicks;
 };
 
-// A picture that wasn't coded for lack of time.
-struct tPerfRefusal {
-    uint32_t time;
-    uint64_t ticks;  // that it would have taken
-};
-
 struct tPerfEncoderRecord {
     std::vector<tPerfEncodeSample> samples;  // oldest first
-    std::vector<tPerfRefusal> refusals;
-    uint32_t allowedAt = 0;  // the last picture
-    uint32_t codecType = 0;  // of the last sample
+    uint32_t codecType = 0;                  // of the last sample
     uint32_t width = 0;
     uint32_t height = 0;
+    uint32_t allowedAt = 0;      // when there was time for a picture
+    uint64_t lastCpuTicks[2]{};  // of the last ones coded
 
     // What the encoder should do, and what it was told.
     struct Limits {

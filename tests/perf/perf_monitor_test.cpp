@@ -166,7 +166,7 @@ TEST(PerfMonitorWithQuota, LetsPicturesGiveWayToTheVoice) {
         double voice;           // share of the time
         uint32_t fewest, most;  // pictures a second
     };
-    for (const Case& c : {Case{0.1, 24, 25}, Case{0.6, 4, 16}, Case{0.99, 0, 1}}) {
+    for (const Case& c : {Case{0.1, 24, 25}, Case{0.55, 4, 16}, Case{0.99, 0, 1}}) {
         SCOPED_TRACE(c.voice);
         ManualClock clock;
         tFakeEncoder encoder;
@@ -182,7 +182,7 @@ TEST(PerfMonitorWithQuota, LetsPicturesGiveWayToTheVoice) {
             times.process += int64_t(c.voice * 0.04 * kPerfCounterFrequency);
             // A key picture now and then doesn't keep the next ones away.
             const uint64_t cost = kPerfCounterFrequency / 1000 * (i % 100 == 0 ? 60 : 10);
-            if (monitor.HasTimeToDecode(&decoder)) {
+            if (monitor.HasTimeToDecode(&decoder, i % 2 == 0)) {
                 ++decoded;
                 times.process += int64_t(cost / 2);
                 monitor.ReportDecodeTime(&decoder, cost / 2, cost / 2);

@@ -62,11 +62,15 @@ TEST(RtpPackets, AUnitIsSentWholeOrInFragments) {
         for (size_t i = 0; i < packets.size(); ++i) {
             EXPECT_EQ(packets[i].size(), expected[i]);
             EXPECT_EQ(h264_rtp_begins_stream(packets[i]), i == 0);
+            EXPECT_TRUE(h264_rtp_is_reference(packets[i]));
             const tBytes part = Unpack(packets[i]);
             stream.insert(stream.end(), part.begin(), part.end());
         }
         EXPECT_EQ(stream, packets.empty() ? tBytes{} : unit);
     }
+    const auto packer = h264_rtp_pack_create(1400, 0, kRtpPackFragment);
+    h264_rtp_pack_add(*packer, Unit(0x01, 3000), 1);
+    for (const tBytes& packet : TakeAll(*packer)) EXPECT_FALSE(h264_rtp_is_reference(packet));
 }
 
 TEST(RtpPackets, FragmentsCarryTheirPlaceInTheUnit) {

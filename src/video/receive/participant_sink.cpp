@@ -20,6 +20,11 @@ bool IsVideo(const RTP_Packet& packet) {
     return GetCodecKind(packet.codecType) == CodecKind::Video;
 }
 
+bool IsNeeded(const RTP_Packet& packet) {
+    return packet.codecType != CT_VIDEO_H264 ||
+           h264_rtp_is_reference({packet.payload, packet.payloadSize});
+}
+
 template <typename T>
 void Take(std::optional<T>& to, const std::optional<T>& from) {
     if (from) to = from;
@@ -162,14 +167,20 @@ void tParticipantSink::RebuildPackets() {
     rebuilt_.clear();
 }
 
-// What waits for too long is skipped by the buffer, up to the next key picture.
+// Pictures that no other one needs are left out while time is short. The others wait; if it takes
+// too long, the buffer skips to the next key picture.
 bool tParticipantSink::HasTimeForNext() {
+    bool isNeeded = true;
     {
         const tLockGuard guard(bufferLock_);
-        if (!buffer_.BeginsPicture()) return true;
+        const RTP_Packet* const next = buffer_.NextPicture();
+        if (!next) return true;
+        isNeeded = IsNeeded(*next);
     }
     const auto monitor = tPerfMonitor::Instance();
-    return !monitor || monitor->HasTimeToDecode(this);
+    const bool hasTime = !monitor || monitor->HasTimeToDecode(this, isNeeded);
+    leavesOut_ = !hasTime && !isNeeded;
+    return hasTime || leavesOut_;
 }
 
 bool tParticipantSink::TakePacket() {
@@ -190,6 +201,7 @@ bool tParticipantSink::TakePacket() {
     }
     timed_ = *packet_;
     timed_.mediaTimestamp = due;
+    if (leavesOut_ && !IsNeeded(*packet_)) timed_.payloadSize = 0;
     RTP_Packet& record = taken_.emplace_back(*packet_);
     record.buffer = record.extension = record.payload = record.padding = nullptr;
     streamKey_ = record.streamKey;

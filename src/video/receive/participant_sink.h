@@ -117,6 +117,7 @@ private:
     bool hideKeyPictures_ = false;
     tPooledPacket packet_;  // being decoded
     RTP_Packet timed_;      // the same, as the decoder sees it: its media time is the playing time
+    bool leavesOut_ = false;  // the picture that began last
     std::optional<PendingPicture> pending_;
     tImageFormat format_;
     FirstPictureCallback firstPicture_;

@@ -38,9 +38,10 @@ public:
     bool PlaysNext(uint16_t sequence) const {
         return !queue_.IsEmpty() && queue_.Front()->sequence == sequence;
     }
-    // The next packet is the first of a picture.
-    bool BeginsPicture() const {
-        return !queue_.IsEmpty() && uint32_t(queue_.Front()->mediaTimestamp) != takenTimestamp_;
+    // The next packet, if it is the first of a picture.
+    const RTP_Packet* NextPicture() const {
+        const RTP_Packet* const next = queue_.IsEmpty() ? nullptr : queue_.Front();
+        return next && uint32_t(next->mediaTimestamp) != takenTimestamp_ ? next : nullptr;
     }
     // What was taken comes back when it is decoded: it helps to rebuild others.
     void Retire(tPooledPacket packet);

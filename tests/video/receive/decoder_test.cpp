@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/codec_types.h"
+#include "perf/perf_monitor.h"
 #include "vcodec/lib/encoder_interface.h"
 #include "vcodec/scene.h"
 #include "video/receive/ql_decoder_impl.h"
@@ -21,8 +22,9 @@ struct Sent {
     std::vector<uint8_t> payload;
 };
 
-// Pictures 0 and 8 are key pictures; each has several packets. The sequence numbers wrap.
-std::vector<Sent> Encode() {
+// Pictures 0 and 8 are key pictures; each has several packets. The sequence numbers wrap. Others
+// may need one in so many.
+std::vector<Sent> Encode(int storedEach = 1) {
     std::vector<Sent> sent;
     tVcEncoderHandle* encoder = nullptr;
     VcEncCreate(&encoder, tVcCodecType::H264);
@@ -47,7 +49,8 @@ std::vector<Sent> Encode() {
         DrawScene(picture, 0, i);
         const int reference = i % kSecondKey == 0 ? -1 : 0;
         EXPECT_EQ(VcEncEncode(encoder, room, nullptr,
-                              {picture.samples.data(), reference, 0, uint32_t(40 * i)}),
+                              {picture.samples.data(), reference, i % storedEach ? -1 : 0,
+                               uint32_t(40 * i)}),
                   tVcResult::Ok);
         for (size_t n = first; n < sent.size(); ++n) {
             sent[n].picture = i;
@@ -140,6 +143,34 @@ TEST(VideoDecoder, PlaysOnOrAsksForAKeyPicture) {
         EXPECT_EQ(participant->GetStatistics().totals.pictures,
                   uint32_t(habit == Habit::ForgetsAMarker ? kPictures - 3 : kPictures));
     }
+}
+
+// In a container whose time the voice takes.
+TEST(VideoDecoder, LeavesOutWhatNoOtherPictureNeedsWhileTimeIsShort) {
+    ManualClock clock;
+    const auto monitor = std::make_shared<tPerfMonitor>(
+        clock, [&] { return tPerfMonitor::tTimes{int64_t{clock.TickMs()} * 850'000, 0}; }, true);
+    CreatePerfMonitor(monitor);
+    ASSERT_TRUE(monitor->Start());
+    tQLDecoderImpl decoder({}, clock);
+    const auto participant = decoder.RegisterParticipant(7);
+    monitor->RegisterChannel(1, nullptr, nullptr);
+    monitor->RegisterParticipant(1, 7, participant.get());
+    for (Sent& sent : Encode(2)) {
+        sent.packet.codecType = CT_VIDEO_H264;
+        sent.packet.source = 7;
+        sent.packet.arrivalTime = clock.TickMs();
+        sent.packet.mediaTimestamp = sent.packet.rtpTimestamp;
+        EXPECT_TRUE(decoder.PushMediaPacket(sent.packet));
+        if (!sent.packet.marker) continue;
+        for (int i = 0; i < 2; ++i, clock.Advance(20)) decoder.ProcessDecode();
+    }
+    for (int i = 0; i < 10; ++i, clock.Advance(20)) decoder.ProcessDecode();
+    EXPECT_FALSE(participant->GetInfo().needsIntra);
+    // Of six, up to three were shown before it was known how short.
+    EXPECT_GE(participant->GetStatistics().totals.pictures, uint32_t(kPictures / 2));
+    EXPECT_LE(participant->GetStatistics().totals.pictures, uint32_t(kPictures / 2 + 3));
+    DestroyPerfMonitor();
 }
 
 TEST(VideoDecoder, PlaysThroughAChannel) {

@@ -96,3 +96,7 @@ bool h264_rtp_begins_stream(tBytes payload) {
         [](tBytes) {});
     return found;
 }
+
+bool h264_rtp_is_reference(tBytes payload) {
+    return !payload.empty() && (payload[0] & 0x60) != 0;  // as all that it holds together
+}
