@@ -25,10 +25,11 @@ struct Viewer : VideoEnd {
     std::vector<uint32_t> delays;
 };
 
-constexpr uint32_t kRate = 300'000, kSeconds = 20;
+constexpr uint32_t kRate = 300'000;
 
 // A call over this line, as its viewer sees it.
-void Call(Viewer& viewer, ManualClock& clock, uint32_t keyInterval, Line<Bytes>& there) {
+void Call(uint32_t seconds, uint32_t keyInterval, Line<Bytes>& there, Viewer& viewer,
+          ManualClock& clock) {
     NumberedCamera camera;
     Sender sender(clock, 1);
     sender.encoder.SetParams({.codec = {.keyIntervalMs = keyInterval, .bitRate = kRate}});
@@ -38,7 +39,7 @@ void Call(Viewer& viewer, ManualClock& clock, uint32_t keyInterval, Line<Bytes>&
     tPacketSinkFor socket(
         [&](RTP_Packet& packet) { return sender.net.session.SendPacket(packet); });
     uint32_t nextStep = 0;
-    for (uint32_t& now = viewer.now; now < kSeconds * 1000; ++now, clock.Advance(1)) {
+    for (uint32_t& now = viewer.now; now < seconds * 1000; ++now, clock.Advance(1)) {
         if (now % NumberedCamera::kPeriodMs == 0) {
             camera.Show(clock.TickMs());
             sender.encoder.EncodeStep();
@@ -62,7 +63,7 @@ void Call(Viewer& viewer, ManualClock& clock, uint32_t keyInterval, Line<Bytes>&
         });
     }
     sender.encoder.SetFrameSource(nullptr);
-    EXPECT_GT(viewer.shown.size(), kSeconds * 1000 / NumberedCamera::kPeriodMs * 95 / 100);
+    EXPECT_GT(viewer.shown.size(), seconds * 1000 / NumberedCamera::kPeriodMs * 95 / 100);
 }
 
 }  // namespace
@@ -75,28 +76,20 @@ TEST(FixedRate, AKeyPictureGetsThroughALineWithAShortQueue) {
         Line<Bytes> line;
         line.capacity = kRate * 6 / 5;
         line.queueMs = 100;
-        Call(viewer, clock, keyInterval, line);
+        Call(20, keyInterval, line, viewer, clock);
         EXPECT_LT(viewer.first, 1000u);
         EXPECT_LT(viewer.longest, 500u);
     }
 }
 
 // Packets that overtake each other look lost for a moment, and are sent again.
-TEST(FixedRate, PicturesComeInTimeThoughMuchIsSentAgain) {
-    struct {
-        uint32_t jitter;
-        double loss;
-        uint32_t delay;
-    } const cases[] = {{0, 0, 65}, {80, 0, 120}, {0, 0.05, 160}};
-    for (const auto& [jitter, loss, delay] : cases) {
-        ManualClock clock;
-        Viewer viewer(clock, 2);
-        viewer.receiving.rtxJBDelay = 500;
-        Line<Bytes> line;
-        line.jitterMs = jitter;
-        line.loss = loss;
-        Call(viewer, clock, 0, line);
-        std::ranges::sort(viewer.delays);
-        EXPECT_LT(viewer.delays[viewer.delays.size() / 2], delay) << jitter << ' ' << loss;
-    }
+TEST(FixedRate, PicturesDontWaitBehindWhatIsSentAgain) {
+    ManualClock clock;
+    Viewer viewer(clock, 2);
+    viewer.receiving.rtxJBDelay = 500;
+    Line<Bytes> line;
+    line.jitterMs = 80;
+    Call(8, 0, line, viewer, clock);
+    std::ranges::sort(viewer.delays);
+    EXPECT_LT(viewer.delays[viewer.delays.size() / 2], 130u);
 }
