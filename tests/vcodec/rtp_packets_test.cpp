@@ -69,7 +69,8 @@ TEST(RtpPackets, AUnitIsSentWholeOrInFragments) {
         EXPECT_EQ(stream, packets.empty() ? tBytes{} : unit);
     }
     const auto packer = h264_rtp_pack_create(1400, 0, kRtpPackFragment);
-    h264_rtp_pack_add(*packer, Unit(0x01, 3000), 1);
+    const tBytes unneeded = Unit(0x01, 3000);
+    h264_rtp_pack_add(*packer, unneeded, 1);
     for (const tBytes& packet : TakeAll(*packer)) EXPECT_FALSE(h264_rtp_is_reference(packet));
 }
 
