@@ -26,7 +26,7 @@ public:
     std::span<const float, kBins> GetNewEchoes() const { return newEchoes_; }
 
 private:
-    static constexpr float kUnknown = 4;
+    static constexpr float kUnknown = 1;
     static constexpr size_t kLowestCount = 4;
 
     // Powers, smoothed.
