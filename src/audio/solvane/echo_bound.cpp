@@ -35,9 +35,10 @@ float PowerOf(slv::Complex16 x) {
 
 }  // namespace
 
-void tEchoBound::tBin::Follow(float newFar, float newNear, bool nextLowest) {
+void tEchoBound::tBin::Follow(float newFar, float newNear, float newLeft, bool nextLowest) {
     far += (newFar - far) * kSmoothing;
     near += (newNear - near) * kSmoothing;
+    left += (std::min(newLeft, newNear) - left) * kSmoothing;
     noise = std::min(noise * kNoiseRise, near + 1);
     farPeak = std::max(farPeak * kPeakFall, far);
     if (far > kLoudFar) news *= kNewsFall;
@@ -53,17 +54,19 @@ void tEchoBound::tBin::Follow(float newFar, float newNear, bool nextLowest) {
 }
 
 float tEchoBound::tBin::GetLikelihood() const {
-    const float ratio = near / (GetEcho() + kNoiseMargin * noise + kLeastNear);
+    const float ratio = left / (GetEcho() + kNoiseMargin * noise + kLeastNear);
     return ratio > 1 ? std::min(ratio - 1 - std::log(ratio), kHighestShare) : 0;
 }
 
 void tEchoBound::Process(std::span<const slv::Complex16, kBins> farEnd,
-                         std::span<const slv::Complex16, kBins> nearEnd) {
+                         std::span<const slv::Complex16, kBins> nearEnd,
+                         std::span<const slv::Complex32, kBins> errors) {
     const bool nextLowest = ++blocks_ % kBlocksPerLowest == 0;
     float sum = 0;
     for (size_t k = kFirstBin; k < kEndBin; ++k) {
         tBin& bin = bins_[k];
-        bin.Follow(PowerOf(farEnd[k]), PowerOf(nearEnd[k]), nextLowest);
+        bin.Follow(PowerOf(farEnd[k]), PowerOf(nearEnd[k]), PowerOf(slv::Round16(errors[k])),
+                   nextLowest);
         newEchoes_[k] = bin.news * kUsualEcho * bin.GetEcho();
         sum += bin.GetLikelihood();
     }

@@ -7,15 +7,17 @@
 
 // How much of the far end the microphone hears at most, in each frequency bin: where the far end
 // has been loud for longer than its sound takes to come back, the pauses of all other sounds show
-// it. What is louder than that is a near voice. This needs no echo filter, and so tells an echo
-// from a voice within the first word.
+// it. What is louder than that is a near voice. This holds before the echo filter has learned
+// anything, and so tells an echo from a voice within the first word.
 class tEchoBound {
 public:
     static constexpr size_t kBins = 65;
 
-    // One block's spectra.
+    // One block's spectra. `errors`, in 16.16: what the echo filter leaves of the near end, which
+    // is all of it at first.
     void Process(std::span<const slv::Complex16, kBins> farEnd,
-                 std::span<const slv::Complex16, kBins> nearEnd);
+                 std::span<const slv::Complex16, kBins> nearEnd,
+                 std::span<const slv::Complex32, kBins> errors);
     void Forget();  // the echo comes later than was thought
 
     bool IsNearHeard() const { return hold_ > 0; }  // or was a moment ago
@@ -33,13 +35,14 @@ private:
     struct tBin {
         float far = 0;
         float near = 0;
+        float left = 0;                               // of the near end
         float noise = 1e9f;                           // the microphone's lowest of late
         float farPeak = 0;                            // falls as a room's echo does
         std::array<float, kLowestCount> farLowest{};  // the newest first
         float mostEcho = kUnknown;                    // for a far end of 1
         float news = 1;                               // falls as the filter hears the far end
 
-        void Follow(float newFar, float newNear, bool nextLowest);
+        void Follow(float newFar, float newNear, float newLeft, bool nextLowest);
         float GetEcho() const { return mostEcho * farPeak; }
         float GetLikelihood() const;  // of a near voice
     };

@@ -208,9 +208,9 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     spectra_.farEnd = reference_.GetSpectrum();
     farSpeech_.Process(reference_.GetSound());
 
-    bound_.Process(spectra_.farEnd, spectra_.nearEnd);
     farWasLoud_ = detectors_.IsFarLoud();
     Predict();
+    bound_.Process(spectra_.farEnd, spectra_.nearEnd, errors_);
     ControlAdaptation();
     Adapt();
     // Where there is no echo, with a headset say, near speech makes the filter learn one.

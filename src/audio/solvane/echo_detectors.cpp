@@ -15,6 +15,12 @@ void tEchoDetectors::tFit::Follow(const tSums& sums, float rate) {
     estimated += (static_cast<float>(sums.echo) - estimated) * rate;
 }
 
+float tEchoDetectors::GetMisfit() const {
+    const float share = ofLate_.removed / (ofLate_.estimated + 1);
+    // Of an echo that has become louder, the filter takes away more than it estimates.
+    return std::max(1 - share, (share - 1) * (share - 1) / 4);
+}
+
 bool tEchoDetectors::IsNearHeard(const tSums& sums, const tEchoLevels& levels,
                                  const tTuning& tuning) const {
     if (farLoud_) {

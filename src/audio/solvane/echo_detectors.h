@@ -57,7 +57,7 @@ public:
     bool IsFilterRight() const { return now_.removed >= 0.7f * now_.estimated; }
     // What the main filter fails to take away of late, as a share of its estimate. Above 1 it adds
     // echo.
-    float GetMisfit() const { return 1 - ofLate_.removed / (ofLate_.estimated + 1); }
+    float GetMisfit() const;
     // In place of the main filter, which explains too little of what the microphone hears.
     bool MayAdaptSecond() const { return secondAllowed_; }
 

@@ -269,6 +269,18 @@ TEST(EchoCanceller, BothAreHeardFromTheStart) {
     }
 }
 
+// Who leans back, or talks without a pause, isn't taken for noise.
+TEST(EchoCanceller, AVoiceThatBecomesQuietIsStillHeard) {
+    for (const double start : {0.0, 5.0}) {
+        const Sound farEnd = MakeSpeech(14, 3000, start);
+        const Sound echo = Room::Reverberant(7, 0.3, -5).Echo(farEnd);
+        const Sound voice = Sum(Between(MakeSpeech(14, 2500, start + 4.3), 0, 7),
+                                Between(MakeSpeech(14, 500, start + 4.3), 7, 14));
+        const Sound out = Canceller().Run(farEnd, Sum(Sum(echo, voice), MakeNoise(14, 20, 2)));
+        EXPECT_LT(ShareCut(Between(voice, 7, 14), out, 7, 14), 0.15) << start;
+    }
+}
+
 // What the filter learns from the near voice alone is no echo.
 TEST(EchoCanceller, WithAHeadsetTheFarEndDoesNotHearItself) {
     const Sound speech = MakeSpeech(8, 6000, 1);
