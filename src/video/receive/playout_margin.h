@@ -3,7 +3,8 @@
 #include <cstdint>
 
 // How long after its expected arrival a packet plays, so that playing stays even although packets
-// come unevenly. It follows jitter up at once and down within seconds. Its owner's lock guards it.
+// come unevenly. It follows jitter up within a few pictures and down within seconds. Its owner's
+// lock guards it.
 class tPlayoutMargin {
 public:
     // For one packet. Follow makes its figures those that the next packets are measured by.
