@@ -15,10 +15,8 @@ struct Codecs : tiCodecClockInfo {
 
 struct Listener : tiSessionListener {
     void OnPeer(uint32_t, bool) override {}
-    void OnSSRCChanged(uint32_t) override {}
     void OnMediaPacket(RTP_Packet& packet) override { benchmark::DoNotOptimize(packet.payload); }
     void OnArsFeedback(uint32_t, std::span<const uint8_t>) override {}
-    void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t, uint32_t, uint16_t) override {}
     void OnIntraRequest() override {}
 };

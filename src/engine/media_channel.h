@@ -106,10 +106,8 @@ private:
 
     // tiSessionListener
     void OnPeer(uint32_t peer, bool added) override;
-    void OnSSRCChanged(uint32_t) override {}
     void OnMediaPacket(RTP_Packet& packet) override;
     void OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) override;
-    void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t peer, uint32_t length, uint16_t sequence) override;
     void OnIntraRequest() override { part_.RequestIntraFrame(); }
     void OnPictureLoss() override {

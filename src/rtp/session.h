@@ -28,13 +28,14 @@ class tiSessionListener {
 public:
     // Else removed: the session still knows its SSRC.
     virtual void OnPeer(uint32_t peer, bool added) = 0;
-    virtual void OnSSRCChanged(uint32_t ssrc) = 0;
     virtual void OnMediaPacket(RTP_Packet& packet) = 0;
     virtual void OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) = 0;
-    virtual void OnPayloadMap(const tPayloadMap& map, bool isPeerMap) = 0;
     virtual void OnRetransmit(uint32_t peer, uint32_t length, uint16_t sequence) = 0;
     virtual void OnIntraRequest() = 0;
     virtual void OnPictureLoss() { OnIntraRequest(); }  // the same, of an end that asks only once
+    // A channel needs neither.
+    virtual void OnSSRCChanged(uint32_t /*ssrc*/) {}
+    virtual void OnPayloadMap(const tPayloadMap& /*map*/, bool /*isPeerMap*/) {}
 
 protected:
     ~tiSessionListener() = default;

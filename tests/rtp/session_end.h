@@ -94,7 +94,6 @@ public:
     void OnArsFeedback(uint32_t, std::span<const uint8_t> data) override {
         feedback.emplace_back(data.begin(), data.end());
     }
-    void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t, uint32_t, uint16_t sequence) override {
         resent.push_back(sequence);
     }

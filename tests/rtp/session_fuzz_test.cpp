@@ -90,13 +90,11 @@ private:
 struct RebuildingListener : tiSessionListener {
     explicit RebuildingListener(tSession& s) : session(s) {}
     void OnPeer(uint32_t, bool added) override { peers += added ? 1 : -1; }
-    void OnSSRCChanged(uint32_t) override {}
     void OnMediaPacket(RTP_Packet& packet) override {
         ++media;
         rebuilder.Push(session, packet);
     }
     void OnArsFeedback(uint32_t, std::span<const uint8_t>) override {}
-    void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t, uint32_t, uint16_t) override {}
     void OnIntraRequest() override {}
 

@@ -73,9 +73,7 @@ public:
     void OnPeer(uint32_t, bool added) override {
         if (!added) gone.Set();
     }
-    void OnSSRCChanged(uint32_t) override {}
     void OnArsFeedback(uint32_t, std::span<const uint8_t>) override {}
-    void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t, uint32_t, uint16_t) override {}
     void OnIntraRequest() override {}
 

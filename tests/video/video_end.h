@@ -73,9 +73,7 @@ struct VideoEnd : tiSessionListener, tiFrameListener {
     }
     void OnMediaPacket(RTP_Packet& packet) override { decoder.PushMediaPacket(packet); }
     void OnIntraRequest() override { encoder.RequestIntra(false); }
-    void OnSSRCChanged(uint32_t) override {}
     void OnArsFeedback(uint32_t, std::span<const uint8_t>) override {}
-    void OnPayloadMap(const tPayloadMap&, bool) override {}
     void OnRetransmit(uint32_t, uint32_t, uint16_t) override {}
 
     void OnFrameSourceParamsChanged(uint32_t, const tFrameSourceParams&) override {}
