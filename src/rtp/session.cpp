@@ -12,11 +12,11 @@ tSession::tSession(uint32_t channelId, tRawPool& pool, tiCodecClockInfo& codecs,
       log_("QueltaSession." + std::to_string(channelId) + ".log", "Quelta Session", clock),
       library_(log_, clock),
       peers_(log_, tPeerAlarms(channelId, playout, notifier)),
+      sent_(pool),
+      dump_(channelId),
       processTick_(clock.TickMs()),
       reportStepTick_(processTick_),
       timeoutStepTick_(processTick_),
-      sent_(pool),
-      dump_(channelId),
       outRecords_(3) {}
 
 tSession::~tSession() {
@@ -59,8 +59,9 @@ void tSession::RemoveAllPeers() {
 
 void tSession::RemovePeer(uint32_t id) {
     if (listener_) listener_->OnPeer(id, false);
-    Library("RTP_MultiSessionDeletePeer",
-            [&](RTP_Channel& channel) { return RTP_MultiSessionDeletePeer(*channel.session, id); });
+    CallLibrary("RTP_MultiSessionDeletePeer", [&](RTP_Channel& channel) {
+        return RTP_MultiSessionDeletePeer(*channel.session, id);
+    });
     peers_.Remove(id);
 }
 

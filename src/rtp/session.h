@@ -166,7 +166,7 @@ private:
 
     // A call of the library. Tells the listener of new sources and logs an error.
     template <typename Call, typename... Args>
-    bool Library(const char* name, Call call, Args&&... args) {
+    bool CallLibrary(const char* name, Call call, Args&&... args) {
         const RTP_Error error = library_.Run(call, std::forward<Args>(args)...);
         DeliverSourceEvents();
         return library_.Check(name, error);
@@ -221,12 +221,16 @@ private:
     tLock lock_{LockRank::Session, "session"};
     tiSessionListener* listener_ = nullptr;
     tTransport* transport_ = nullptr;
-    tSessionCipher cipher_;
     bool video_ = false;
     std::atomic<bool> rtcpEnabled_{false};
 
     tSessionLibrary library_;
     tSessionPeers peers_;
+    tSessionCipher cipher_;
+    tSentPackets sent_;
+    tSentReports sentReports_;
+    tSessionDump dump_;
+
     std::vector<SourceEvent> sourceEvents_;
     // Who was last removed for his silence, of those where we send to: he may come back from
     // elsewhere.
@@ -236,16 +240,13 @@ private:
     uint32_t reportStepTick_;
     uint32_t timeoutStepTick_;
 
+    // Where keep-alives go on, as it went out.
     uint16_t lastSequence_ = 0;
-    uint32_t lastTimestamp_ = 0;  // as it went out
-    tSentPackets sent_;
-    tSentReports sentReports_;
+    uint32_t lastTimestamp_ = 0;
 
     std::vector<AppPayload> appPayloads_;
     tZelAppRtcpCallback appRtcpCallback_ = nullptr;
     void* appRtcpContext_ = nullptr;
-
-    tSessionDump dump_;
 
     // Room that is used again, so that packets cost no allocation.
     std::vector<uint8_t> wire_;

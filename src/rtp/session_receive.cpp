@@ -56,7 +56,7 @@ bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
 tSessionPeer* tSession::Unpack(RTP_Packet& packet, const RTP_Address& sender,
                                tSessionCipher::Mark mark, uint32_t now) {
     const bool unpacked =
-        Library("RTP_MultiSessionUnpack", RTP_MultiSessionUnpack, packet, sender, now);
+        CallLibrary("RTP_MultiSessionUnpack", RTP_MultiSessionUnpack, packet, sender, now);
     tSessionPeer* const peer = peers_.Find(packet.source);
     if (peer) cipher_.NoteSeen(mark, peer->id);
     if (!unpacked) {
@@ -167,7 +167,8 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     }
     if (inRecords_.size() < count) inRecords_.resize(count);
     const std::span<RTCP_Packet> records = std::span(inRecords_).first(count);
-    if (!Library("RTCP_MultiSessionUnpack", RTCP_MultiSessionUnpack, data, records, sender, now)) {
+    if (!CallLibrary("RTCP_MultiSessionUnpack", RTCP_MultiSessionUnpack, data, records, sender,
+                     now)) {
         return false;
     }
     if (const tSessionPeer* const peer = peers_.Find(records[0].sender); peer && peer->moved) {

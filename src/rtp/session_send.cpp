@@ -22,7 +22,7 @@ bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {
     if (!RTP_CopyPacket(record, packet, false)) return false;
     if (record.source == 0) record.source = library_.Channel().id;
 
-    if (!Library("RTP_MultiSessionPack", RTP_MultiSessionPack, record, clock_.TickMs())) {
+    if (!CallLibrary("RTP_MultiSessionPack", RTP_MultiSessionPack, record, clock_.TickMs())) {
         return false;
     }
     if (remember) {
@@ -124,8 +124,8 @@ bool tSession::SendRtcpApp(const RTCP_Packet& app) {
 bool tSession::PackAndSendRtcp(std::span<const RTCP_Packet> records) {
     std::array<uint8_t, kMaxRtcpSize> compound;
     uint32_t size = 0;
-    return Library("RTCP_MultiSessionPack", RTCP_MultiSessionPack, records, compound, size,
-                   clock_.TickMs()) &&
+    return CallLibrary("RTCP_MultiSessionPack", RTCP_MultiSessionPack, records, compound, size,
+                       clock_.TickMs()) &&
            SendRtcp(std::span(compound).first(size));
 }
 
@@ -172,10 +172,10 @@ bool tSession::SendRtcpFeedback(uint32_t peer, const RTCP_Packet& feedback) {
 uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
     const uint32_t now = clock_.TickMs();
     uint32_t size = 0;
-    const bool packed = Library("RTCP_MultiSessionGetReadyPackets",
-                                RTCP_MultiSessionGetReadyPackets, outRecords_, count, now) &&
-                        Library("RTCP_MultiSessionPack", RTCP_MultiSessionPack,
-                                std::span(outRecords_).first(count), out, size, now);
+    const bool packed = CallLibrary("RTCP_MultiSessionGetReadyPackets",
+                                    RTCP_MultiSessionGetReadyPackets, outRecords_, count, now) &&
+                        CallLibrary("RTCP_MultiSessionPack", RTCP_MultiSessionPack,
+                                    std::span(outRecords_).first(count), out, size, now);
     return packed ? size : 0;
 }
 

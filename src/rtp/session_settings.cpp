@@ -179,7 +179,7 @@ uint32_t tSession::SetChannelInfo(tZelSdesInfo& info) {
     }
     if (params.flags == 0) return ZEL_OK;
     const bool set =
-        Library("RTP_MultiSessionSetChannelParams", RTP_MultiSessionSetChannelParams, params);
+        CallLibrary("RTP_MultiSessionSetChannelParams", RTP_MultiSessionSetChannelParams, params);
     if (!set) info.mask = 0;
     return set ? ZEL_OK : ZEL_FAILED;
 }

@@ -29,7 +29,7 @@ bool tSession::Process() {
 
 void tSession::SendDueReport(uint32_t now) {
     bool due = false;
-    Library("RTCP_MultiSessionIsReportDue", [&](RTP_Channel& channel) {
+    CallLibrary("RTCP_MultiSessionIsReportDue", [&](RTP_Channel& channel) {
         due = RTCP_MultiSessionIsReportDue(channel, now);
         return RTP_Error::Ok;
     });
