@@ -89,6 +89,7 @@ struct tZantSpectrum {
     tZantLpc lpc;
     tZantLsf lsf;
     bool valid = false;  // whether the LSF were found
+    bool isTone = false;
 };
 tZantSpectrum zant_analyse_middle(const tZantEncState& state);
 tZantSpectrum zant_analyse_end(const tZantEncState& state);

@@ -13,6 +13,15 @@ namespace {
 constexpr int kWindow = 400;
 constexpr int kWindowTail = 80;
 
+// Where speech is loud, errors are heard less, and more of them are let through. By that rule a
+// tone would be left out altogether: beeps, alarms, whistling. It is told by how well a few poles
+// predict it; those of speech do so at low frequencies only.
+constexpr float kSpeechWeighting = 0.95f;
+constexpr float kToneWeighting = 0.7f;
+constexpr int kToneOrder = 4;
+constexpr double kToneGain = 100;
+constexpr double kLowTone = 0.94;  // the correlation of neighbouring samples at 900 Hz
+
 struct tWindows {
     float middle[kWindow];
     float end[kWindow];
@@ -49,6 +58,7 @@ tZantSpectrum Analyse(const float* speech, const float* window) {
     for (int k = 0; k <= kZantOrder; ++k) r[k] *= Windows().lag[k];
 
     // Levinson and Durbin
+    tZantSpectrum result;
     double a[kZantOrder + 1] = {1}, error = r[0];
     for (int order = 1; order <= kZantOrder; ++order) {
         double sum = 0;
@@ -62,9 +72,9 @@ tZantSpectrum Analyse(const float* speech, const float* window) {
         }
         a[order] = reflection;
         error *= 1 - reflection * reflection;
+        if (order == kToneOrder) result.isTone = r[0] > kToneGain * error && r[1] < kLowTone * r[0];
     }
 
-    tZantSpectrum result;
     for (int k = 0; k < kZantOrder; ++k) result.lpc[k] = static_cast<float>(a[k + 1]);
     result.valid = zant_lpc_to_lsf(result.lpc, result.lsf);
     return result;
@@ -120,10 +130,11 @@ tZantFilters zant_code_spectrum(tZantEncState& state, tZantFrameParams& frame) {
                               end.lpc};
 
     tZantFilters filters;
+    const float weighting = end.isTone ? kToneWeighting : kSpeechWeighting;
     for (int s = 0; s < kZantSubframes; ++s) {
         float expansion = 1;
         for (int k = 0; k < kZantOrder; ++k)
-            filters.weighted[s][k] = lpc[s][k] * (expansion *= 0.95f);
+            filters.weighted[s][k] = lpc[s][k] * (expansion *= weighting);
     }
     if (frame.type == tZantFrameType::Sid || frame.type == tZantFrameType::None) {
         filters.quantised = lpc;
