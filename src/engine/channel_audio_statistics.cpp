@@ -93,10 +93,11 @@ uint32_t tChannelAudio::GetAudioPlayoutPosition(uint32_t participant, uint32_t& 
                              participant);
     const uint32_t rate =
         last.payloadType == 255 ? 0 : channel_.Payloads().GetClockRate(last.payloadType);
-    if (rate != 8000 && rate != 16000) return ZEL_FAILED;
+    if (rate == 0) return ZEL_FAILED;
     clockRate = rate;
-    rtpTime = static_cast<uint32_t>(last.rtpTimestamp) + last.playedSamples / (16000 / rate) -
-              rate / 1000 * kOutputDelayMs;
+    rtpTime =
+        static_cast<uint32_t>(last.rtpTimestamp + uint64_t{last.playedSamples} * rate / 16000 -
+                              uint64_t{rate} * kOutputDelayMs / 1000);
     if (ntpSeconds) {
         uint64_t ntp = last.wallClock;
         if (ntp != 0) {

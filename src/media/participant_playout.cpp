@@ -355,7 +355,7 @@ void tParticipantPlayout::StoreFrame(size_t samples) {
 }
 
 void tParticipantPlayout::CountPlayed(size_t samples) {
-    lastPacket_.playedSamples += uint32_t(RateCode() == ZEL_RATE_8000 ? samples * 2 : samples);
+    lastPacket_.playedSamples += uint32_t(samples * 160'000 / GetSampleRateX10(RateCode()));
 }
 
 void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {

@@ -13,6 +13,7 @@
 #include "media/dtmf_events.h"
 #include "media/fake_mixer.h"
 #include "media/numbering_codec.h"
+#include "media/pcm_codec.h"
 #include "media/test_packet.h"
 #include "rtp/packet_fec.h"
 #include "support/allocation_counter.h"
@@ -373,6 +374,22 @@ TEST_F(DecoderTest, ACodecThatIsTakenAwayIsNoLongerUsed) {
     EXPECT_EQ(mixer_.RateCode(), ZEL_RATE_16000);
     EXPECT_FALSE(decoder_.RegisterCodec(nullptr, CT_USER));
     EXPECT_EQ(decoder_.GetError(), -2);
+}
+
+TEST_F(DecoderTest, CountsWhatWasPlayedAlikeAtEveryRate) {
+    PcmCodec wide(ZEL_RATE_48000);
+    ASSERT_TRUE(decoder_.RegisterCodec(wide.DecoderClass(), CT_USER + 1));
+    const std::vector<uint8_t> payload(2 * 960);  // 20 ms
+    for (uint16_t number = 1; number <= 3; ++number)
+        decoder_.PushPacket(
+            tTestPacket(kPeer, CT_USER + 1, number, uint32_t{number} * 160, payload));
+    clock_.Advance(20);
+    Listen(2);
+    tLastPacketInfo last;
+    ASSERT_TRUE(decoder_.GetLastPacketInfo(kPeer, last));
+    EXPECT_EQ(mixer_.RateCode(), ZEL_RATE_48000);
+    EXPECT_NEAR(last.playedSamples, 160, 1);  // 10 ms
+    decoder_.UnregisterCodec(CT_USER + 1);
 }
 
 TEST_F(DecoderTest, TellsWherePlayoutStands) {
