@@ -970,7 +970,9 @@ typedef struct tZelDtmfParams {
     void* context;
     tZelKeyCallback callback;
     uint8_t redundant;
-    uint8_t send_tones; /* keys go out as tones in the sound, not as events */
+    /* Keys go out as tones in the sound, not as events. The modes 0 to 2 of the engine's own codec
+     * make wrong keys of them, and so does a rate that adapts. */
+    uint8_t send_tones;
     uint8_t detect_tones;
     uint8_t suppress_tones; /* detected tones aren't played */
 } tZelDtmfParams;

@@ -102,6 +102,7 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
     if (result == ZEL_OK && (encoder.mask & ZEL_ENCODER_FEC)) result = ChooseFec(encoder, params);
     if (result != ZEL_OK) return result;
     SetCodecOptions(encoder, params);
+    const bool isOther = codecType != encoder_->GetState().codecType;
 
     if ((encoder.mask & ~ZEL_ENCODER_PAYLOAD_TYPE) != 0 && !SetEncoderParams(params)) {
         log_.Print(kLogErrors, "Can't set encoder params");
@@ -115,7 +116,10 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
         return ZEL_FAILED;
     }
     const tLockGuard session(session_.GetLock());
-    rateControl_->OnEncoderChanged(Clock::System().TickMs());
+    const uint32_t now = Clock::System().TickMs();
+    rateControl_->OnEncoderChanged(now);
+    // It sends with its own codec, and another one's mode doesn't tell how fast.
+    if (ars_.enable && isOther) rateControl_->SetRate(now, ars_.start_rate);
     return ZEL_OK;
 }
 

@@ -356,6 +356,21 @@ TEST_F(Channels, SendWhatTheEncoderWasToldTo) {
     }));
 }
 
+TEST_F(Channels, KeepARateThatAdaptsWhenAnotherCodecIsChosen) {
+    const WireEnd end;
+    tZelAudioArs rates{};
+    ASSERT_EQ(ZelaudioGetArsParams(end.channel, &rates), 0u);
+    rates.enable = 1;
+    ASSERT_EQ(ZelaudioSetArsParams(end.channel, &rates), 0u);
+    tZelAudioEncoder before{}, after{};
+    ASSERT_EQ(ZelaudioGetEncoderParams(end.channel, &before), 0u);
+    ASSERT_EQ(SetEncoder(end.channel, "G.729", 96), 0u);
+    ASSERT_EQ(ZelaudioGetEncoderParams(end.channel, &after), 0u);
+    EXPECT_STREQ(after.codec, before.codec);
+    EXPECT_EQ(after.value, before.value);
+    EXPECT_EQ(after.duration, before.duration);
+}
+
 TEST_F(Channels, KnowTheUsualPayloadTypes) {
     WireEnd end;
     const auto read = [&](bool received) {
