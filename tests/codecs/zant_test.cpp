@@ -106,7 +106,7 @@ TEST(ZantQuality, EachModeSoundsBetterThanTheOneBelowAndKeepsItsSize) {
 
 TEST(ZantQuality, BeepsAndAlarmsAreAsLoudAsTheyWere) {
     for (const double hz : {400, 1000, 1400, 2000, 3100}) {
-        std::vector<int16_t> tone(50 * kZantFrame);
+        std::vector<int16_t> tone(100 * kZantFrame);
         for (size_t i = 0; i < tone.size(); ++i)
             tone[i] = static_cast<int16_t>(8000 * std::sin(2 * M_PI * hz * double(i) / 16000));
         tZantEncoder encoder;
@@ -114,7 +114,7 @@ TEST(ZantQuality, BeepsAndAlarmsAreAsLoudAsTheyWere) {
         for (size_t start = 0; start < tone.size(); start += kZantFrame)
             packets.push_back(Encode(encoder, std::span(tone).subspan(start), 1));
         const auto decoded = Decode(packets, 1, 0, false);
-        EXPECT_NEAR(Rms(std::span(decoded).last(tone.size() / 2)), 5657, 1400) << hz;
+        EXPECT_NEAR(Rms(std::span(decoded).last(tone.size() / 2)), 5657, 300) << hz;
     }
 }
 

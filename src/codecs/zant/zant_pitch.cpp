@@ -254,10 +254,14 @@ void zant_search_adaptive(tZantFrameParams& frame, int subframe, int openLoopLag
     code.smoothing = plain.Error() > smoothed.Error();
     if (code.smoothing) std::ranges::copy(smooth, excitation);
     const tAdaptiveCandidate& chosen = code.smoothing ? smoothed : plain;
-    target = chosen.rest;
-
     code.gainIndex = chosen.gainIndex;
-    float gain = kZantPitchGains[code.gainIndex];
+    const float wanted = kZantPitchGains[code.gainIndex];
+    float gain = wanted;
     zant_limit_pitch_gain(code.gainIndex, gain, gainLimitCounter);
-    for (int n = 0; n < kZantSubframe; ++n) excitation[n] *= gain;
+    for (int n = 0; n < kZantSubframe; ++n) {
+        excitation[n] *= gain;
+        // What the limit takes away is left to the pulses, else long notes would fade.
+        target[n] = gain == wanted ? chosen.rest[n]
+                                   : target[n] + (chosen.rest[n] - target[n]) * gain / wanted;
+    }
 }
