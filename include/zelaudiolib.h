@@ -236,7 +236,7 @@ ZEL_API uint32_t zelSetNotificationHandler(tZelNotificationHandler handler, void
 
 /* Watches the processor load and makes video cheaper before the machine is overloaded. It runs from
  * the start only where a container allows less time than its processors have: there pictures take
- * what the voice leaves, and at least one comes every two seconds. */
+ * what the voice leaves, down to about one in two seconds. */
 typedef struct tCPUMonParams {
     uint8_t on;
     float system;  /* percent: load of the whole machine */
