@@ -14,6 +14,8 @@ constexpr uint32_t kKeyPictureMs = 2000;
 constexpr uint32_t kStepMs = 700;       // while all goes well
 constexpr uint32_t kFreeStepMs = 1000;  // before the line was ever full
 constexpr uint32_t kBlindStepMs = 400;
+constexpr uint32_t kPausesApartMs = 3000;
+constexpr uint32_t kFirstRoomMs = 500;  // until the full queue takes a key picture
 constexpr uint32_t kInterruptionMs = 2000;
 constexpr uint32_t kPatienceMs = 5000;  // with a rate that fits
 constexpr uint32_t kMostQueueMs = 500;
@@ -175,7 +177,12 @@ void tArsController::StepVideo(uint32_t now) {
     const std::optional<uint32_t> fitting = std::exchange(stream_.fittingRate, std::nullopt);
     const bool lossCut = std::exchange(stream_.lossCut, false);
     const uint32_t queue = std::min(std::exchange(stream_.queue, 0), kMostQueueMs);
+    if (stream_.keyPictureAt && static_cast<int32_t>(now - *stream_.keyPictureAt) >= 0) {
+        stream_.keyPictureAt.reset();
+        stream_.control.RequestKeyPicture();
+    }
     if (sinceChange >= kBlindStepMs && IsBlind(now)) {
+        if (now - stream_.pausedAt > kPausesApartMs) stream_.keyPictureAt = now + kFirstRoomMs;
         FitLine(now, mode, 0, queue);
         stream_.lastChange = stream_.pausedAt = now;
     } else if (fitting || (queue != 0 && goodRate_ != 0)) {

@@ -16,6 +16,7 @@ public:
     virtual bool GetLossReport(const tArsFeedbackRecord& record,
                                tLossStatCollector::Match& match) = 0;
     virtual void RequestRefresh() = 0;
+    virtual void RequestKeyPicture() = 0;
     virtual void OnReportDue(uint32_t now, uint32_t participant) = 0;  // to that one
 
 protected:
@@ -40,7 +41,9 @@ struct tArsStream {
     uint32_t queue = 0;                   // ms that a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
     uint32_t lastCut;
-    uint32_t pausedAt;                     // as reports stayed out
+    uint32_t pausedAt;  // as reports stayed out
+    // Pictures were lost in the full queue, and who asks for a new one waits on the way back.
+    std::optional<uint32_t> keyPictureAt;
     std::optional<uint32_t> tooMuchSince;  // even the lowest mode
     uint32_t roundTripPeriod = 200;
 

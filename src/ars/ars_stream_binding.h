@@ -82,6 +82,7 @@ private:
     bool GetCurrentMode(tArsMode& mode) override;
     bool GetLossReport(const tArsFeedbackRecord& record, tLossStatCollector::Match& match) override;
     void RequestRefresh() override;
+    void RequestKeyPicture() override { channel_.RequestIntraFrame(); }
     void OnReportDue(uint32_t now, uint32_t participant) override;
 
     bool IsVideo() const { return Profile().IsVideo(); }

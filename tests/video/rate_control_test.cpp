@@ -214,7 +214,7 @@ INSTANTIATE_TEST_SUITE_P(Queues, Narrowing,
                          testing::Values(Bottleneck{200, false, 95, 4500},
                                          Bottleneck{1000, false, 97, 4500},
                                          Bottleneck{3000, false, 98, 4500},
-                                         Bottleneck{1000, true, 95, 2600}));
+                                         Bottleneck{1000, true, 95, 2000}));
 
 // The sound of the call takes the same line.
 TEST_F(AdaptedCall, LeavesASteadyLineFreeForOthers) {
