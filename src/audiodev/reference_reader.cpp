@@ -12,6 +12,7 @@ constexpr double kSmoothing = 1 / 64.0;
 constexpr double kFreeMs = 2;
 constexpr double kDoubtfulMs = 8;
 constexpr double kWrongMs = 30;
+constexpr uint32_t kFirstBuffers = 20;
 constexpr uint32_t kSettled = 200;  // buffers after which the lead is known
 
 // An echo comes after its reference, and that must be written by then.
@@ -53,8 +54,10 @@ tReferenceReader::Place tReferenceReader::Follow(double delayMs, bool isHeard) {
         FollowDrift(leadMs);
         return Place::Kept;
     }
-    // One late look at a position means nothing.
-    if (++lost_ < (std::abs(offMs_) < kWrongMs ? 50 : 3)) return Place::Doubtful;
+    // One late look at a position means nothing. The first place came from no more than that,
+    // before the devices ran steadily.
+    const bool isLikely = std::abs(offMs_) >= kWrongMs || settled_ < kFirstBuffers;
+    if (++lost_ < (isLikely ? 3 : 50)) return Place::Doubtful;
     lost_ = 0;
     behindMs_ += offMs_;
     return Place::FoundAnew;

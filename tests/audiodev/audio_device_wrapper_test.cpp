@@ -175,6 +175,18 @@ TEST_F(Wrapper, PairsRightWithASpeakerThatStartsLate) {
     EXPECT_EQ(Run(wrapper, 200), 0);
 }
 
+TEST_F(Wrapper, SoonMendsAPairingThatTheFirstPositionsMisled) {
+    CounterDevice device(clock, 32);
+    device.stepBack = 22 * kPerMs;
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    wrapper.StartCaptureDevice(kParams);
+    Run(wrapper, 80);
+    device.stepBack = 0;
+    EXPECT_EQ(Run(wrapper, 60), 1) << "before somebody speaks";
+    EXPECT_EQ(Run(wrapper, 2000), 0);
+}
+
 TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {
     CounterDevice device(clock, 32);
     tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
