@@ -15,6 +15,12 @@ constexpr pa_usec_t kLongestQuestionInterval = 1'000'000;
 constexpr uint32_t kReportedLatencyMs = 25;
 constexpr pa_usec_t kServersReserve = 10'000;
 
+// PipeWire's devices work in steps of a power of two, which all streams must allow. So many samples
+// allow 256 at 44.1 kHz too: with 128 the sound breaks up on busy machines.
+uint32_t PipeWireCycle(uint32_t rate) {
+    return rate * 6 / 1000;
+}
+
 }  // namespace
 
 PulseStream::PulseStream(PulseAudio& owner, pa_context* context, uint32_t rate,
@@ -159,7 +165,8 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
         this);
     const uint32_t tenMs = rate / 100 * 2;
     // With a target of 20 ms the server would wake up without end.
-    const pa_buffer_attr buffer{uint32_t(-1), 3 * tenMs, 0, tenMs, uint32_t(-1)};
+    const uint32_t target = owner.isPipeWire_ ? 2 * tenMs + 2 * PipeWireCycle(rate) * 2 : 3 * tenMs;
+    const pa_buffer_attr buffer{uint32_t(-1), target, 0, tenMs, uint32_t(-1)};
     int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY;
     const PulseAudio::Session& session = owner.session_;
     pa_cvolume volume;
@@ -298,15 +305,19 @@ pa_usec_t PulseRenderStream::Patience() const {
 // What the server holds beyond the usual is left out, so that there is always enough left for its
 // next request; where it holds less, less is queued.
 uint64_t PulseRenderStream::Reached() {
-    const uint64_t played = std::min(DevicePosition(), written_);
+    // What the server has asked for already counts as if it had been handed over.
+    const uint64_t asked = Needed(pa_stream_writable_size(stream_)) / 2;
+    const uint64_t played = std::min(DevicePosition(), written_ + asked);
     if (!played) return reported_;  // not known yet, or again
-    const uint64_t heard = played - std::min(CycleSamples(), played);
+    const uint64_t heard = std::min(played - std::min(CycleSamples(), played), written_);
     heard_ = QueuedBefore(heard);
     while (blocks_.First() && blocks_.First()->end <= heard_) blocks_.FinishFirst();
     ForgetSilenceBefore(heard);
     const uint64_t usual = rate_ / 1000 * kReportedLatencyMs;
     const uint64_t reached = played + (reserve_ ? reserve_ : usual);
-    return QueuedBefore(std::clamp(reached - std::min(usual, reached), heard, written_));
+    const uint64_t position =
+        std::clamp(reached - std::min(usual, reached), heard, written_ + asked);
+    return std::min(QueuedBefore(position), queued_);
 }
 
 // Not the sink's latency now: it swings with the server's own buffers, and the position never goes
@@ -329,8 +340,8 @@ PulseCaptureStream::PulseCaptureStream(PulseAudio& owner, PulseConnection connec
         [](pa_stream*, size_t, void* self) { static_cast<PulseCaptureStream*>(self)->Read(); },
         this);
     const uint32_t any = uint32_t(-1);
-    const pa_buffer_attr buffer{
-        any, any, any, any, (owner.isPipeWire_ ? rate / 400 : rate / 100) * 2 * mix_.Channels()};
+    const uint32_t piece = owner.isPipeWire_ ? PipeWireCycle(rate) : rate / 100;
+    const pa_buffer_attr buffer{any, any, any, any, piece * 2 * mix_.Channels()};
     const int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY;
     const std::string& source = owner.monitor_.empty() ? device : owner.monitor_;
     pa_stream_connect_record(stream_, source.c_str(), &buffer, pa_stream_flags_t(flags));
