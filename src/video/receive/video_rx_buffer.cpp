@@ -196,11 +196,13 @@ bool tVideoRxBuffer::PushLate(tPooledPacket packet, uint32_t now) {
     if (packet->recovered) return Insert(std::move(packet));
 
     packet->retransmitted = 1;
-    const uint32_t requestedAt = packet->nackTime;
+    // While it lay in the socket it may have been asked for again.
+    const auto sinceRequest = static_cast<int32_t>(now - packet->nackTime);
+    const bool isAnswer = packet->nackTime != 0 && sinceRequest >= 0;
     const double late = std::max(margin_.Lateness(Timestamp(*follower), now), 0.0);
     if (!Insert(std::move(packet))) return false;
     ++counters_.resent;
-    retransmission_.OnAnswer(now, requestedAt ? std::optional(now - requestedAt) : std::nullopt,
+    retransmission_.OnAnswer(now, isAnswer ? std::optional<uint32_t>(sinceRequest) : std::nullopt,
                              static_cast<uint32_t>(late));
     return true;
 }

@@ -126,6 +126,20 @@ TEST(VideoRxBuffer, AsksForLostPacketsUntilTheyCome) {
                 ElementsAre(std::pair(7, 0xFFFF), std::pair(24, 0xFFFF), std::pair(41, 0x1F)));
 }
 
+// On a busy machine an answer lies in the socket while the next request is made.
+TEST(VideoRxBuffer, AsksAgainAsSoonAfterAnAnswerThatCrossedItsRequest) {
+    Buffer b;
+    for (const uint16_t sequence : {1, 2, 3, 5}) b.Push(sequence, 0);
+    EXPECT_THAT(b.Run(100), ElementsAre(1, 2, 3));
+    EXPECT_THAT(b.Requests(), ElementsAre(std::pair(4, 0)));
+    EXPECT_TRUE(b.Push(4, 0, 10));
+    b.Push(7, 0);
+    for (int request = 0; request < 3; ++request) {
+        EXPECT_THAT(b.Requests(), ElementsAre(std::pair(6, 0)));
+        b.Run(40);
+    }
+}
+
 TEST(VideoRxBuffer, GivesUpWhatNeverComes) {
     for (const uint32_t limit : {0, 500}) {
         Buffer b;
