@@ -5,8 +5,8 @@
 #include <vector>
 
 // Decides when the next queued packet may leave: by the rate that is meant, without one by that at
-// which packets were made over the last second. In the beginning, before half a second is known, all
-// may. What is more waits a little: behind us, it would hold up the sound. Not locked: for the
+// which packets were made over the last second. In the beginning, before half a second is known,
+// all may. What is more waits a little: behind us, it would hold up the sound. Not locked: for the
 // outgoing queue.
 class tSendPacer {
 public:

@@ -183,9 +183,8 @@ TEST(TelephoneEvents, EveryKeyArrives) {
             EXPECT_TRUE(receiver.Parse(payload, timestamp, 0));
         }
         HeardKeys heard;
-        tTelephoneEventReceiver receiver{[this](uint32_t event, uint32_t, uint32_t state) {
-            heard.push_back({event, state});
-        }};
+        tTelephoneEventReceiver receiver{
+            [this](uint32_t event, uint32_t, uint32_t state) { heard.push_back({event, state}); }};
     } wire;
     tTelephoneEventSender sender(wire);
     HeardKeys expected;
