@@ -117,9 +117,9 @@ void tArs::SendDueReport(uint32_t now, uint32_t id, tArsParticipant& participant
     stream_.control.OnReportDue(now, id);
 }
 
-void tArs::OnReportReady(uint32_t id) {
+void tArs::OnReportReady(uint32_t now, uint32_t id) {
     tArsParticipant* const participant = participants_.Find(id);
-    if (!participant) return;
+    if (!participant || IsCrowdedBySound(now, *participant)) return;
     const bool resting = participant->fastReports == 0;
     participant->fastReports = kFastReports;
     if (resting && participant->reportPeriod < 2000) {

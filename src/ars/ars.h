@@ -20,6 +20,12 @@ public:
     void Process(uint32_t now);
     void PushFeedback(uint32_t now, uint32_t participant, const tArsFeedbackRecord& record);
 
+    // The line hardly takes more than the sound, which waits for whatever else is sent.
+    bool IsCrowdedBySound(uint32_t now, const tArsParticipant& participant) const {
+        const tLineMeter& line = participant.GetLine();
+        return stream_.IsTooNarrow(now) && line.IsCurrent(now) && line.HasLongQueue();
+    }
+
     void OnPacketSent(uint32_t now);
     void SetState(bool on);
     void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);
@@ -33,7 +39,7 @@ public:
     void DeregisterParticipant(uint32_t now, uint32_t id);
     tArsParticipant* GetParticipant(uint32_t id) const { return participants_.Find(id); }
     // There is news for the participant: its next reports come soon.
-    void OnReportReady(uint32_t participant);
+    void OnReportReady(uint32_t now, uint32_t participant);
     void SetReportPeriod(uint32_t ms);  // of the next report to each
 
 private:

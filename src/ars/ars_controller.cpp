@@ -19,7 +19,6 @@ constexpr uint32_t kFirstRoomMs = 500;  // until the full queue takes a key pict
 constexpr uint32_t kInterruptionMs = 2000;
 constexpr uint32_t kPatienceMs = 5000;  // with a rate that fits
 constexpr uint32_t kMostQueueMs = 500;
-constexpr uint32_t kPauseMs = 4000;     // at the lowest rate, before pictures come more slowly
 constexpr uint32_t kSlowStepMs = 2000;  // below the lowest mode reports are rare
 
 }  // namespace
@@ -264,7 +263,7 @@ void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32
         // Pictures that don't get through only make the sound late.
         if (!stream_.tooMuchSince) stream_.tooMuchSince = now;
         const uint32_t left = queue < kMostQueueMs ? std::max(rate, 1u) : 0;
-        if (now - *stream_.tooMuchSince >= kPauseMs && stream_.profile->SetRateBelowAll(left, mode))
+        if (stream_.IsTooNarrow(now) && stream_.profile->SetRateBelowAll(left, mode))
             stream_.changePeriod = 2 * kPatienceMs;
     }
     if (mode.video.bitrate != before) Apply(mode, true);

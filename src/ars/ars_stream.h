@@ -48,4 +48,10 @@ struct tArsStream {
     uint32_t roundTripPeriod = 200;
 
     std::optional<tArsMode> saved;  // before a step up
+
+    // For so long that pictures come more slowly than in the lowest mode.
+    bool IsTooNarrow(uint32_t now) const {
+        constexpr int32_t kPauseMs = 4000;
+        return tooMuchSince && static_cast<int32_t>(now - *tooMuchSince) >= kPauseMs;
+    }
 };

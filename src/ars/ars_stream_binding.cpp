@@ -144,7 +144,8 @@ void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
     if (!participant) return;
     if (participant->received->NoteArrival(packet))
         ars_.GetParticipant(participant->id)->OnWayBackFull(packet.arrivalTime);
-    if (participant->received->TakeReportReady()) ars_.OnReportReady(participant->id);
+    if (participant->received->TakeReportReady())
+        ars_.OnReportReady(packet.arrivalTime, participant->id);
 }
 
 void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& packet) {
@@ -152,7 +153,8 @@ void tArsStreamBinding::OnPacketReceived(uint32_t arrival, const RTP_Packet& pac
     if (!participant) return;
     participant->received->PushPacket(arrival, GetClockRate(packet.codecType), packet);
     // For sound the usual reports are enough.
-    if (participant->received->TakeReportReady() && IsVideo()) ars_.OnReportReady(participant->id);
+    if (participant->received->TakeReportReady() && IsVideo())
+        ars_.OnReportReady(arrival, participant->id);
 }
 
 void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {
@@ -214,6 +216,12 @@ void tArsStreamBinding::OnFeedback(uint32_t now, uint32_t ssrc, const tArsFeedba
 bool tArsStreamBinding::IsLineFull() const {
     return std::ranges::any_of(participants_, [&](const Participant& participant) {
         return ars_.GetParticipant(participant.id)->GetLine().HasLongQueue();
+    });
+}
+
+bool tArsStreamBinding::IsCrowdedBySound(uint32_t now) const {
+    return std::ranges::any_of(participants_, [&](const Participant& participant) {
+        return ars_.IsCrowdedBySound(now, *ars_.GetParticipant(participant.id));
     });
 }
 

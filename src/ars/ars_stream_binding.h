@@ -57,6 +57,8 @@ public:
 
     // Whether a long queue stands on the way to somebody, also while the rate doesn't adapt.
     bool IsLineFull() const;
+    // The same on a line that is too narrow for pictures: the sound waits for every request.
+    bool IsCrowdedBySound(uint32_t now) const;
 
     // Packets name their participant (participantKey). Video is received when it is used, since a
     // mended hole is none; but its way is judged as soon as it arrives.

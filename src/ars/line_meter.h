@@ -32,6 +32,12 @@ public:
     // Where packets wait so long for their turn, a line that loses some is too full.
     bool HasLongQueue() const { return GetQueue() > 150 && FindQueue() != 0; }
     bool IsFull(const HeavyLoss& loss) const;
+    // Reports still come. Without packets to report on, the last one says nothing of the line now.
+    bool IsCurrent(uint32_t now) const {
+        constexpr int32_t kCurrentMs = 5000;
+        return !samples_.IsEmpty() &&
+               static_cast<int32_t>(now - samples_.Newest().reported) < kCurrentMs;
+    }
 
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full. `pausedAt`: when next to nothing was sent, last.

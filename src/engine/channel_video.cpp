@@ -10,6 +10,7 @@
 namespace {
 
 constexpr uint32_t kKeyRequestMs = 300;
+constexpr uint32_t kRareKeyRequestMs = 3000;  // while they would only make the sound late
 constexpr uint32_t kSyncMs = 100;
 
 }  // namespace
@@ -202,13 +203,15 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
                 engine_.NotifyRenders();
                 engine_.GetNotifications().PostChannelEvent(ZEL_EVENT_PICTURE_FORMAT, handle_, 0);
             }
+            uint32_t requestMs = kKeyRequestMs;
             {
                 const tLockGuard session(session_.GetLock());
-                rateControl_->Process(Clock::System().TickMs());
+                const uint32_t now = Clock::System().TickMs();
+                rateControl_->Process(now);
+                if (rateControl_->IsCrowdedBySound(now)) requestMs = kRareKeyRequestMs;
             }
             const uint32_t now = Clock::System().TickMs();
-            if (now - lastRequest >= kKeyRequestMs && RequestMissingKeyPictures())
-                lastRequest = now;
+            if (now - lastRequest >= requestMs && RequestMissingKeyPictures()) lastRequest = now;
             if (now - lastSync >= kSyncMs) {
                 lastSync = now;
                 lipSync_.Adjust(*decoder_);

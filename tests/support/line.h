@@ -12,6 +12,7 @@ class Line {
 public:
     uint32_t capacity = 0;    // bit/s with the headers; 0: any
     uint32_t queueMs = 1000;  // what would wait longer for its turn is lost
+    bool takesSmall = false;  // into a full queue, where there is still room for them
     uint32_t delayMs = 20;
     uint32_t jitterMs = 0;  // at most so much later, each for itself
     double loss = 0;
@@ -24,8 +25,10 @@ public:
             return;
         }
         const double start = std::max(free_, double(now));
-        if (start - now > queueMs || chance_(random_) < loss) return;
-        free_ = start + (capacity ? double(bytes + kHeaders) * 8000 / capacity : 0);
+        const double takes = capacity ? double(bytes + kHeaders) * 8000 / capacity : 0;
+        const double wait = start - now + (takesSmall ? takes : 0);
+        if (wait > queueMs || chance_(random_) < loss) return;
+        free_ = start + takes;
         underway_.emplace(free_ + delayMs + chance_(random_) * jitterMs, std::move(datagram));
     }
 

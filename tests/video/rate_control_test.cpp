@@ -40,7 +40,8 @@ public:
             decoder.ProcessDecode();
             ars_.Process(clock_.TickMs());
         }
-        if (now % 300 == 0) RequestMissingKeyPictures();
+        const bool crowded = ars_.IsCrowdedBySound(clock_.TickMs());
+        if (now % (crowded ? 3000 : 300) == 0) RequestMissingKeyPictures();
         for (Bytes& bytes : std::exchange(net.rtp, {})) Send(out, {false, std::move(bytes)}, now);
         for (Bytes& bytes : std::exchange(net.rtcp, {})) Send(out, {true, std::move(bytes)}, now);
     }
@@ -279,17 +280,24 @@ TEST_F(AdaptedCall, LeavesANarrowLineToTheVoice) {
     SendBothWays();
     Run(2);
     there_.capacity = back_.capacity = 64'000;
+    there_.takesSmall = back_.takesSmall = true;
     constexpr uint32_t kSeconds = 90, kSettled = 30;
     uint32_t late = 0;
+    std::vector<double> firstWaits;  // while what queued up at the start drains
     for (uint32_t i = 0; i < 50 * kSeconds; ++i) {
         RunMs(20);
         for (Line<Datagram>* line : {&there_, &back_}) {
             line->Send({true, Bytes(102)}, 102, now_);
             late += i >= 50 * kSettled && line->QueueMs(now_) > 150;
+            if (i >= 50 * 4 && i < 50 * 20) firstWaits.push_back(line->QueueMs(now_));
         }
     }
     const uint32_t percent = late / (kSeconds - kSettled);  // of 2 voices, 50 packets a second
-    std::printf("late for %u %% of the time, %zu pictures\n", percent, shown_);
+    const auto middle = firstWaits.begin() + firstWaits.size() / 2;
+    std::ranges::nth_element(firstWaits, middle);
+    std::printf("at first %.0f ms late, then for %u %% of the time, %zu pictures\n", *middle,
+                percent, shown_);
+    EXPECT_LE(*middle, 400);
     EXPECT_LE(percent, 20u);
     EXPECT_GE(shown_, 15u);
 }
