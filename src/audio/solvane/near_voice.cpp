@@ -22,6 +22,7 @@ constexpr float kLeastError = 4;
 constexpr float kDistortionLearning = 0.0007f;  // over 3 s
 constexpr float kUsualShare = 0.01f;            // of the echo that a good filter leaves
 constexpr float kDistortionMargin = 4;
+constexpr float kMostLeft = 0.05f;         // of the echo by distortion; voices are louder
 constexpr float kMostDistortion = 0.003f;  // or it would hide voices
 
 constexpr float kHighestShare = 6;  // of one bin, lest a single tone decide
@@ -90,9 +91,10 @@ void tNearVoice::Process(std::span<const slv::Complex32, kBins> errors,
         bin.Follow(PowerOf(errors[k]), PowerOf(echoes[k]), noise.GetNoise(k));
         if (!IsTelling(k)) continue;
         allEcho += bin.echo;
-        allError += std::max(bin.error - bin.noise, 0.0f);
+        allError += std::max(bin.error - bin.noise - reverberation[k], 0.0f);
     }
-    if (allEcho > kLeastEcho * kBins) distortion_.Learn(allEcho, allError);
+    if (allEcho > kLeastEcho * kBins && allError < kMostLeft * allEcho)
+        distortion_.Learn(allEcho, allError);
 
     const float distortion = distortion_.GetExpected(allEcho);
     const float doubt = std::max(1 - highest_ / kClear, 0.0f);
