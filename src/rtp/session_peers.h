@@ -64,8 +64,8 @@ public:
     const tPeerAlarmThresholds& GetAlarmThresholds() const { return alarms_.GetThresholds(); }
     void SetAlarmThresholds(const tPeerAlarmThresholds& thresholds);
     void CheckAlarms(uint32_t now);
-    void ForgiveSilence(uint32_t now,
-                        uint32_t pause);  // this process stood still, and heard nobody
+    // This process stood still, and heard nobody.
+    void ForgiveSilence(uint32_t now, uint32_t pause);
     // Who has been silent for too long, and who has been silent longest.
     std::vector<uint32_t> ListTimedOut(size_t most, uint32_t now) const;
     std::vector<uint32_t> ListMostSilent(size_t most, uint32_t now) const;
