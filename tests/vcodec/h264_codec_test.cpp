@@ -63,6 +63,14 @@ TEST_F(H264Codec, AKeyPictureOfEightGroupsHasTenUnits) {
     EXPECT_TRUE(encoder_.coded_frame.key_frame);
 }
 
+TEST_F(H264Codec, ANewRateLeavesTheProfileAsItIs) {
+    ASSERT_TRUE(h264_encode_init(encoder_));
+    encoder_.params.bit_rate = 200000;
+    ASSERT_TRUE(h264_set_params(encoder_));
+    ASSERT_GT(Code(0, -1, 1), 0);
+    EXPECT_EQ(tBytes(units_[0].begin(), units_[0].begin() + 3), (tBytes{0x67, 0x42, 0xE0}));
+}
+
 TEST_F(H264Codec, RefusesATimeThatDoesntAdvanceAndCountsOnWithoutOne) {
     ASSERT_TRUE(h264_encode_init(encoder_));
     ASSERT_GT(Code(0, -1, 1), 0);

@@ -59,6 +59,19 @@ TEST(H264Encoder, FfmpegDecodesExactlyWhatItReconstructs) {
     }
 }
 
+TEST(H264Encoder, OthersShowEachPictureAtOnceAlsoAfterALoss) {
+    const auto ctx = h264e_create(CallParams(352, 288), kVectorKernels);
+    tReferenceDecoder decoder;
+    tTestPicture picture(352, 288);
+    for (int i = 0; i < 20; ++i) {
+        DrawScene(picture, 0, i);
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+        if (i == 11) continue;  // lost, and no other needs it
+        ASSERT_EQ(FirstDifference(*ctx, decoder.Decode(AccessUnit(*ctx))), "") << i;
+    }
+    EXPECT_EQ(decoder.PicturesPerSecond(), 25);
+}
+
 TEST(H264Encoder, ThreadsAndKernelsDontChangeTheStream) {
     for (uint32_t seed = 1000; seed < 1000 + Rounds(25); ++seed) {
         tRandomCoding one(seed, kPlainKernels, 1), other(seed, kVectorKernels, 8);

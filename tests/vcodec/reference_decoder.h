@@ -42,6 +42,8 @@ public:
         return picture;
     }
 
+    double PicturesPerSecond() const { return av_q2d(context_->framerate); }  // as announced
+
 private:
     struct tFree {
         void operator()(AVCodecContext* p) const { avcodec_free_context(&p); }

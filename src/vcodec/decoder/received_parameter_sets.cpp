@@ -3,6 +3,7 @@
 #include "vcodec/h264/params.h"
 #include "vcodec/h264/syntax/bitstream.h"
 #include "vcodec/h264/syntax/nal.h"
+#include "vcodec/h264/syntax/parameter_sets.h"
 
 namespace {
 
@@ -131,12 +132,6 @@ void SkipUsability(tBitReader& in) {
     in.Bit();  // pic_struct
 }
 
-void PutNoReordering(h264e_bitstream& bits, uint32_t reference_frames) {
-    bits.Put(1, 1);  // bitstream_restriction_flag
-    bits.Put(1, 1);  // motion_vectors_over_pic_boundaries_flag
-    for (const uint32_t value : {0u, 0u, 16u, 16u, 0u, reference_frames}) h264e_put_ue(bits, value);
-}
-
 // Whether every group is one run of macroblocks. Leaves the reader behind the map.
 bool SkipSliceGroups(tBitReader& in, uint32_t groups, uint64_t macroblocks) {
     if (in.Ue() != uint32_t(h264e_map_type::Interleaved)) return false;
@@ -184,7 +179,7 @@ void WriteSequence(const tUnitStart& start, tBitReader& in, uint32_t reference_f
         rewritten.Bits().Put(1, 1);
         rewritten.Bits().Put(8, 0);  // nothing of what may stand before the restriction
     }
-    PutNoReordering(rewritten.Bits(), reference_frames);
+    h264e_put_no_reordering(rewritten.Bits(), reference_frames);
     rewritten.WriteTo(out, header);
 }
 

@@ -35,6 +35,8 @@ void TakeParams(h264e_context& ctx, const h264e_params& params) {
     if (ctx.params.max_slice_bytes > 0) ctx.params.rc_mode = h264e_rc_mode::Picture;
     ctx.sps = h264e_init_sps(ctx.params);
     ctx.pps = h264e_init_pps(ctx.params, ctx.sps, ctx.slice_group_map);
+    // Hardware decodes Baseline only when it is the constrained one.
+    ctx.sps.constraint_set1_flag = params.slice_groups == 1 || ctx.pps.are_slices;
 }
 
 }  // namespace
@@ -53,7 +55,6 @@ std::unique_ptr<h264e_context> h264e_create(const h264e_params& params, uint64_t
     const auto count = size_t(ctx->mb_count);
     ctx->slice_group_map.resize(count);
     TakeParams(*ctx, params);
-    ctx->sps.constraint_set1_flag = params.slice_groups == 1 || ctx->pps.are_slices;
 
     ctx->recon = h264e_picture(ctx->mb_width, ctx->mb_height);
     ctx->mv_field = h264e_mv_field(ctx->mb_width, ctx->mb_height);

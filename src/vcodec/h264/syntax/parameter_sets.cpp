@@ -131,6 +131,12 @@ h264e_pps h264e_init_pps(const h264e_params& params, const h264e_sps& sps,
     return pps;
 }
 
+void h264e_put_no_reordering(h264e_bitstream& bs, uint32_t reference_frames) {
+    bs.Put(1, 1);  // bitstream_restriction_flag
+    bs.Put(1, 1);  // motion_vectors_over_pic_boundaries_flag
+    for (const uint32_t value : {0u, 0u, 16u, 16u, 0u, reference_frames}) h264e_put_ue(bs, value);
+}
+
 void h264e_write_sps(h264e_bitstream& bs, const h264e_sps& sps) {
     bs.Put(8, 66);  // Baseline
     bs.Put(1, 1);
@@ -169,9 +175,10 @@ void h264e_write_sps(h264e_bitstream& bs, const h264e_sps& sps) {
     bs.Put(1, 0);  // chroma location
     bs.Put(1, 1);  // timing_info_present_flag
     bs.Put(32, sps.num_units_in_tick);
-    bs.Put(32, sps.time_scale);
-    bs.Put(1, 1);  // fixed_frame_rate_flag
-    bs.Put(4, 0);  // both HRDs, pic_struct, bitstream restriction
+    bs.Put(32, 2 * sps.time_scale);  // a picture counts as two fields
+    bs.Put(1, 1);                    // fixed_frame_rate_flag
+    bs.Put(3, 0);                    // both HRDs, pic_struct
+    h264e_put_no_reordering(bs, sps.num_ref_frames);
     h264e_put_trailing_bits(bs);
 }
 

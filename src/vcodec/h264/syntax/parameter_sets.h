@@ -41,5 +41,8 @@ h264e_sps h264e_init_sps(const h264e_params& params);
 h264e_pps h264e_init_pps(const h264e_params& params, const h264e_sps& sps,
                          std::span<uint16_t> slice_group_map);
 
+// Ends the usability information. Without it decoders hold every picture back once one was lost.
+void h264e_put_no_reordering(h264e_bitstream& bs, uint32_t reference_frames);
+
 void h264e_write_sps(h264e_bitstream& bs, const h264e_sps& sps);
 void h264e_write_pps(h264e_bitstream& bs, const h264e_pps& pps);
