@@ -28,8 +28,8 @@ inline void SplitIntoRuns(h264e_params& params, int groups) {
 
 inline h264e_params RandomParams(tDice& dice) {
     h264e_params p;
-    p.width = 16 * dice.Pick(1, 9) - (dice.OneIn(2) ? 2 * dice.Pick(0, 7) : 0);
-    p.height = 16 * dice.Pick(1, 7) - (dice.OneIn(2) ? 2 * dice.Pick(0, 7) : 0);
+    p.width = 16 * dice.Pick(1, 9) - (dice.OneIn(2) ? dice.Pick(0, 15) : 0);
+    p.height = 16 * dice.Pick(1, 7) - (dice.OneIn(2) ? dice.Pick(0, 15) : 0);
     p.rc_mode = dice.OneIn(2) ? h264e_rc_mode::Picture : h264e_rc_mode::Buffer;
     p.min_qp = dice.Pick(0, 51);
     p.max_qp = dice.Pick(p.min_qp, 51);

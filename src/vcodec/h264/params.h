@@ -5,6 +5,8 @@
 
 constexpr int kMaxSliceGroups = 8;
 constexpr int kMaxReferenceFrames = 16;
+// Finer levels may be too large for the Baseline profile's codes.
+constexpr int kMinQp = 10;
 constexpr int kMaxQp = 51;
 
 enum class h264e_rc_mode : int32_t {
@@ -28,7 +30,7 @@ struct h264e_params {
     int32_t bitrate_kbps = 1000;
     h264e_rc_mode rc_mode = h264e_rc_mode::BufferAlt;
     int32_t rc_buffer_size = 500000;  // bits; 0 = no buffer
-    int32_t min_qp = 10, max_qp = kMaxQp;
+    int32_t min_qp = kMinQp, max_qp = kMaxQp;
     int32_t reference_frames = 1;
     int32_t max_slice_bytes = 0;  // 0 = no limit; a limit forces the single pass
     int32_t idr_interval = 250;   // pictures; 0 = only the first one

@@ -63,7 +63,7 @@ struct tVcSliceGroups {
 struct tVcEncParams {
     tVcRational frame_rate{30000, 1001};  // pictures for each second, 1 to 1000
     int32_t bit_rate = 128000;            // bit/s
-    int32_t qp_min = 2, qp_max = 51;      // 0 to 51
+    int32_t qp_min = 2, qp_max = 51;      // 0 to 51; finer than 10 isn't coded
     int32_t key_interval = 50;            // pictures; 0 = only when asked
     int32_t payload_size = 0;             // bytes; 0 leaves it as it is
     int32_t speed_level = 1;              // 0 careful ... 3 hasty

@@ -36,7 +36,7 @@ void ReadRates(const h264e_params& params, h264e_ratecontrol& rc) {
     rc.frame_bits =
         int32_t(std::clamp<int64_t>(int64_t(rc.bitrate) * rc.fps_den / rc.fps_num, 1, INT32_MAX));
     rc.buffer_size = std::max(params.rc_buffer_size, 0);
-    rc.min_qp = std::clamp(params.min_qp, 0, kMaxQp);
+    rc.min_qp = std::clamp(params.min_qp, kMinQp, kMaxQp);
     rc.max_qp = std::clamp(params.max_qp, rc.min_qp, kMaxQp);
 }
 

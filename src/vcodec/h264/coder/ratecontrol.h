@@ -14,7 +14,7 @@ struct h264e_ratecontrol {
     int32_t prev_qp = 0;  // the last picture was started with it
     int32_t pic_qp = 0;
     int32_t base_qp = 0;  // moved by the buffer from picture to picture
-    int32_t min_qp = 0, max_qp = kMaxQp;
+    int32_t min_qp = kMinQp, max_qp = kMaxQp;
     int32_t fps_num = 25, fps_den = 1;
     int32_t bitrate = 0;  // bit/s
     int32_t frame_bits = 1;

@@ -49,14 +49,8 @@ void PutLevel(h264e_bitstream& bs, uint32_t code, uint32_t suffix_length) {
         }
         code -= 15u << suffix_length;
     }
-    uint32_t prefix = 15, bits = 12;
-    while (code >= 1u << bits) {
-        code -= 1u << bits;
-        ++prefix;
-        ++bits;
-    }
-    bs.Put(prefix + 1, 1);
-    bs.Put(bits, code);
+    bs.Put(16, 1);
+    bs.Put(12, code);  // which is enough from kMinQp on
 }
 
 void PutLevels(h264e_bitstream& bs, const int16_t* levels, int total, int ones) {
