@@ -140,17 +140,18 @@ RTP_Error ParseSdes(Parser& parser) {
         record.chunks.push_back(chunk);
     }
     for (RTCP_SdesChunk& chunk : record.chunks) {
+        // A mixer describes everybody: also us, who has just left, and who speaks for himself too.
+        if (chunk.ssrc == parser.channel.ssrc) continue;
         std::string_view cname;
         for (const RTCP_SdesItem& item : record.ItemsOf(chunk)) {
             if (cname.empty() && item.type == SdesType::Cname) cname = item.text;
         }
-        const RTP_Resolved found =
-            RTP_ResolveSource(parser.channel, chunk.ssrc, RTP_Origin::Rtcp, parser.sender, cname);
-        // A mixer describes somebody who also speaks for himself: only that chunk doesn't count.
-        if (found.error == RTP_Error::ThirdPartyLoop) continue;
-        if (found.error != RTP_Error::Ok) return RTP_Error::InvalidPacket;
-        found.link->lastActivity = parser.now;
-        chunk.source = found.link->peer->id;
+        RTP_Link* const link =
+            RTP_ResolveSource(parser.channel, chunk.ssrc, RTP_Origin::Rtcp, parser.sender, cname)
+                .link;
+        if (link == nullptr) continue;
+        link->lastActivity = parser.now;
+        chunk.source = link->peer->id;
     }
     return RTP_Error::Ok;
 }

@@ -310,7 +310,7 @@ void RTP_MultiSessionMovePeer(RTP_Channel& channel, uint32_t peer, const RTP_Add
                               const RTP_Address& rtcp) {
     RTP_Link* const link = RTP_FindLink(channel, peer);
     if (link == nullptr) return;
-    link->rtp.Fix(rtp);
+    link->rtp = {rtp, true, true};
     link->rtcp = {rtcp, true, false};
     // A link that falls silent begins again with these.
     RTP_PeerParams& params = channel.session->peers.at(peer)->params;

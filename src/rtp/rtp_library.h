@@ -33,7 +33,6 @@ enum class RTP_Error : uint32_t {
     TooFewPeerInfo = 16,
     ThirdPartyLoop = 17,  // a known SSRC from another address
     OwnLoop = 18,
-    OwnConflict = 19,
     NoRoom = 23,
     MorePackets = 24,
     NotAligned = 25,
@@ -116,10 +115,6 @@ struct RTP_LinkAddress {
 
     bool Matches(const RTP_Address& other) const {
         return known && (fixed ? address == other : address.SameHost(other));
-    }
-    void Fix(const RTP_Address& other) {
-        address = other;
-        known = fixed = true;
     }
 };
 

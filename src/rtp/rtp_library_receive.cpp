@@ -13,13 +13,10 @@ constexpr uint32_t kMaxMisorder = 100;
 constexpr uint32_t kNoSequence = 0x10001;  // equal to no sequence number
 
 // The own SSRC comes from outside: another source has it, or our packets come back.
-RTP_Error HandleOwnSsrc(RTP_Channel& channel, const RTP_Address& sender, std::string_view cname) {
+RTP_Error HandleOwnSsrc(RTP_Channel& channel, const RTP_Address& sender) {
     const size_t known = std::min<size_t>(channel.conflictCount, channel.conflicts.size());
     const auto end = channel.conflicts.begin() + known;
-    if (std::find(channel.conflicts.begin(), end, sender) != end) {
-        return cname.empty() || cname == channel.params.texts[0] ? RTP_Error::OwnLoop
-                                                                 : RTP_Error::OwnConflict;
-    }
+    if (std::find(channel.conflicts.begin(), end, sender) != end) return RTP_Error::OwnLoop;
     channel.conflicts[channel.conflictCount++ % channel.conflicts.size()] = sender;
 
     const uint32_t oldSsrc = channel.ssrc;
@@ -38,39 +35,35 @@ RTP_Error HandleOwnSsrc(RTP_Channel& channel, const RTP_Address& sender, std::st
     return RTP_Error::Ok;
 }
 
-// Checks the sender of a known source, and learns its address where it isn't known yet. RTP and
-// RTCP of one source come from one host: else whoever is first to send the other kind would own it.
-bool CheckSender(RTP_Link& link, RTP_Origin origin, const RTP_Address& sender) {
-    RTP_LinkAddress& own = origin == RTP_Origin::Rtcp ? link.rtcp : link.rtp;
-    const RTP_LinkAddress& other = origin == RTP_Origin::Rtcp ? link.rtp : link.rtcp;
-
-    if (own.known) {
-        if (!own.Matches(sender)) return false;
-    } else if (other.known && !other.address.SameHost(sender)) {
-        return false;
-    }
-    if (!own.fixed) own.Fix(sender);
-    return true;
+// RTP and RTCP of one source come from one host: else whoever is first to send the other kind would
+// own it.
+bool MayComeFrom(const RTP_Link& link, bool isRtp, const RTP_Address& sender) {
+    const RTP_LinkAddress& own = isRtp ? link.rtp : link.rtcp;
+    const RTP_LinkAddress& other = isRtp ? link.rtcp : link.rtp;
+    return own.known ? own.Matches(sender) : other.known && other.address.SameHost(sender);
 }
 
-// A contributor that was only heard through a mixer speaks for itself now.
-void BecomeDirect(RTP_Link& link, RTP_Origin origin, const RTP_Address& sender) {
-    link.rtp = link.rtcp = {};
-    (origin == RTP_Origin::Rtcp ? link.rtcp : link.rtp).Fix(sender);
-    link.contributorOnly = false;
+// Routers may give reports, which are few, another port at any time.
+void LearnAddress(RTP_Link& link, bool isRtp, const RTP_Address& sender) {
+    RTP_LinkAddress& address = isRtp ? link.rtp : link.rtcp;
+    if (!address.fixed) address = {sender, true, isRtp};
 }
 
 RTP_Error UseKnownLink(RTP_Link& link, RTP_Origin origin, const RTP_Address& sender,
                        std::string_view cname) {
     // A mixer may name whom it likes: that gives it no say over him.
     if (origin == RTP_Origin::Csrc) return RTP_Error::Ok;
+    const bool isRtp = origin == RTP_Origin::Rtp;
     const RTP_Address& home = link.rtp.known ? link.rtp.address : link.rtcp.address;
-    const bool fromMixer = origin == RTP_Origin::Rtcp && home.SameHost(sender);
+    const bool fromMixer = !isRtp && home.SameHost(sender);
     if (link.contributorOnly && !fromMixer) {
-        BecomeDirect(link, origin, sender);
-    } else if (!CheckSender(link, origin, sender)) {
+        // It speaks for itself now.
+        link.rtp = link.rtcp = {};
+        link.contributorOnly = false;
+    } else if (!MayComeFrom(link, isRtp, sender)) {
         return RTP_Error::ThirdPartyLoop;
     }
+    LearnAddress(link, isRtp, sender);
     if (link.cname.empty()) link.cname = cname;
     return RTP_Error::Ok;
 }
@@ -78,8 +71,8 @@ RTP_Error UseKnownLink(RTP_Link& link, RTP_Origin origin, const RTP_Address& sen
 // Whether a peer without a source may be this one.
 bool IsCandidate(const RTP_Link& link, const RTP_SourceInfo& info) {
     if (link.active) return false;
-    const RTP_LinkAddress& address = info.fromRtp ? link.rtp : link.rtcp;
-    return address.Matches(info.address) || (!info.cname.empty() && link.cname == info.cname);
+    return MayComeFrom(link, info.fromRtp, info.address) ||
+           (!info.cname.empty() && link.cname == info.cname);
 }
 
 // 0 when none or several fit.
@@ -111,8 +104,7 @@ void Bind(RTP_Channel& channel, RTP_Link& link, const RTP_SourceInfo& info) {
     link.ssrc = info.ssrc;
     link.lastActivity = channel.now;
     link.contributorOnly = info.contributor;
-    RTP_LinkAddress& address = info.fromRtp ? link.rtp : link.rtcp;
-    if (!address.fixed) address.Fix(info.address);
+    LearnAddress(link, info.fromRtp, info.address);
     if (link.cname.empty()) link.cname = info.cname;
 }
 
@@ -207,7 +199,7 @@ bool LayOut(RTP_Packet& packet) {
 
 // A single packet may name 15 that don't exist.
 bool IsNamedAgain(RTP_Channel& channel, uint32_t csrc) {
-    if (channel.sources.contains(csrc) || csrc == channel.ssrc) return true;
+    if (channel.sources.contains(csrc)) return true;
     const auto place = std::ranges::find(channel.named, csrc);
     if (place != channel.named.end()) {
         *place = 0;
@@ -217,17 +209,17 @@ bool IsNamedAgain(RTP_Channel& channel, uint32_t csrc) {
     return false;
 }
 
-RTP_Error ResolveContributors(RTP_Channel& channel, RTP_Packet& packet, const RTP_Address& sender) {
+// The mix is heard also when it names somebody who has just left, or us.
+void ResolveContributors(RTP_Channel& channel, RTP_Packet& packet, const RTP_Address& sender) {
     for (size_t i = 0; i < packet.csrcCount; ++i) {
         const uint32_t csrc = ReadBig32(packet.buffer + RTP_Packet::kHeaderSize + 4 * i);
         packet.csrcSources[i] = packet.source;
-        if (csrc == packet.ssrc || !IsNamedAgain(channel, csrc)) continue;
-        const RTP_Resolved found = RTP_ResolveSource(channel, csrc, RTP_Origin::Csrc, sender);
-        if (found.error != RTP_Error::Ok) return found.error;
-        packet.csrcSources[i] = found.link->peer->id;
-        found.link->lastActivity = channel.now;
+        if (csrc == packet.ssrc || csrc == channel.ssrc || !IsNamedAgain(channel, csrc)) continue;
+        RTP_Link* const link = RTP_ResolveSource(channel, csrc, RTP_Origin::Csrc, sender).link;
+        if (link == nullptr) continue;
+        packet.csrcSources[i] = link->peer->id;
+        link->lastActivity = channel.now;
     }
-    return RTP_Error::Ok;
 }
 
 void CountReceived(RTP_Channel& channel, RTP_Link& link, const RTP_Packet& packet,
@@ -273,7 +265,7 @@ void RTP_ForgetDeparted(RTP_Channel& channel) {
 RTP_Resolved RTP_ResolveSource(RTP_Channel& channel, uint32_t ssrc, RTP_Origin origin,
                                const RTP_Address& sender, std::string_view cname) {
     if (ssrc == channel.ssrc) {
-        const RTP_Error error = HandleOwnSsrc(channel, sender, cname);
+        const RTP_Error error = HandleOwnSsrc(channel, sender);
         if (error != RTP_Error::Ok) return {nullptr, error};
     }
     if (RTP_Link* const link = RTP_FindActiveLink(channel, ssrc)) {
@@ -344,7 +336,8 @@ RTP_Error RTP_MultiSessionUnpack(RTP_Channel& channel, RTP_Packet& packet,
     packet.isFec = 0;
     CountReceived(channel, link, packet, entry, now);
     SetWallClock(link, packet, entry, now);
-    return ResolveContributors(channel, packet, sender);
+    ResolveContributors(channel, packet, sender);
+    return RTP_Error::Ok;
 }
 
 RTP_Error RTP_MultiSessionProcessAfterFEC(RTP_Channel& channel, RTP_Packet& packet, uint32_t now) {

@@ -149,7 +149,7 @@ void Attack(uint32_t seed) {
             end.rtcp.clear();
         }
     }
-    EXPECT_GT(listener.media, 500u);
+    EXPECT_GT(listener.media, 100u);  // also when it left early, and a stranger took its place
     EXPECT_EQ(listener.peers, end.session.GetPeerCount());
     end.session.Reset();
     EXPECT_EQ(listener.peers, 0);

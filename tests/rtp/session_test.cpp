@@ -316,6 +316,49 @@ TEST_F(SessionTest, KeepsWhoMovesBehindAMixer) {
     EXPECT_EQ(b.session.GetPeerCount(), 0u);
 }
 
+TEST_F(SessionTest, HearsAMixerWhomeverItNames) {
+    Meet();
+    a.session.SendBye();
+    a.DeliverTo(b);
+    const Bytes voice = FromHex("82 12 00 01 00 00 00 00 00 00 00 77");
+    const Bytes report = FromHex("80 C9 00 01 00 00 00 77");
+    const Bytes empty = FromHex("00 00 00 00");  // no items
+    for (int i = 0; i < 10; ++i) {
+        const Bytes us = Big32(b.session.GetSSRC()), whoLeft = Big32(ssrcA);
+        EXPECT_TRUE(Receive(b, kStranger, voice + us + whoLeft + Bytes{1})) << i;
+        EXPECT_TRUE(ReceiveRtcp(b, kStranger,
+                                report + FromHex("82 CA 00 04") + us + empty + whoLeft + empty))
+            << i;
+    }
+    EXPECT_EQ(b.session.GetSSRC(), ssrcB);
+    EXPECT_EQ(b.session.GetPeerCount(), 1u);
+}
+
+TEST_F(SessionTest, HearsWhoComesBackAfterAnOutage) {
+    const Bytes report = FromHex("80 C9 00 01") + Big32(ssrcA);
+    const auto speaks = [&] { return a.Send(CT_G729, 1, 0, {1}) && a.DeliverTo(b) == 1; };
+    const auto reports = [&] { return ReceiveRtcp(b, kHostA, report); };
+    const auto pause = [&] {
+        for (int i = 0; i < 80; ++i) {
+            clock.Advance(500);
+            b.session.Process();
+        }
+        EXPECT_EQ(b.session.GetPeerCount(), 1u);
+    };
+    b.session.SetAlarmThresholds({.silenceMs = 60'000});  // until then he counts as there
+    EXPECT_TRUE(speaks());
+    pause();
+    EXPECT_TRUE(reports());
+    b.session.Reset();
+    EXPECT_TRUE(reports());
+    pause();
+    EXPECT_TRUE(speaks());
+
+    // Routers may give reports another port at any time.
+    Bytes again = report;
+    EXPECT_TRUE(b.session.ReceiveRtcp({RTP_Address::kIPv4, 7777, kHostA, {}}, again));
+}
+
 TEST_F(SessionTest, TakesANewSsrcAfterACollision) {
     const Bytes own = FromHex("80 12 00 01 00 00 00 00") + Big32(ssrcB) + Bytes{1};
     EXPECT_TRUE(Receive(b, kHostA, own));
