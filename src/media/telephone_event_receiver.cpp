@@ -21,6 +21,7 @@ bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t r
     const bool isOlder = event_ != kNoEvent && static_cast<int32_t>(timestamp_ - rtpTimestamp) > 0;
     if (isOlder && nowMs - firstPacketMs_ < kOvertakenMs) return true;
     if (event == event_ && rtpTimestamp == timestamp_) {
+        lastPacketMs_ = nowMs;
         if (active_) Continue(duration, end);  // otherwise one more copy of an end packet
         return true;
     }
@@ -30,7 +31,7 @@ bool tTelephoneEventReceiver::Parse(std::span<const uint8_t> payload, uint32_t r
     event_ = event;
     timestamp_ = rtpTimestamp;
     duration_ = duration;
-    firstPacketMs_ = nowMs;
+    firstPacketMs_ = lastPacketMs_ = nowMs;
     listener_(event, duration, end ? ZEL_KEY_PRESSED : ZEL_KEY_DOWN);
     return true;
 }
@@ -49,5 +50,8 @@ void tTelephoneEventReceiver::End() {
 
 void tTelephoneEventReceiver::CheckTimeout(uint32_t nowMs) {
     constexpr uint32_t kPatienceMs = 1000;
-    if (active_ && nowMs - firstPacketMs_ >= duration_ / 8 + kPatienceMs) End();
+    if (active_ && nowMs - firstPacketMs_ >= duration_ / 8 + kPatienceMs &&
+        nowMs - lastPacketMs_ >= kPatienceMs) {
+        End();
+    }
 }

@@ -33,4 +33,5 @@ private:
     uint32_t timestamp_ = 0;
     uint32_t duration_ = 0;
     uint32_t firstPacketMs_ = 0;
+    uint32_t lastPacketMs_ = 0;
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/big_endian.h"
+
 namespace {
 
 uint32_t HeaderSize(const RTP_Packet& packet) {
@@ -51,4 +53,11 @@ bool RTP_CopyPacket(RTP_Packet& destination, const RTP_Packet& source, bool copy
     CopyBytes(destination.payload, source.payload, source.payloadSize);
     CopyBytes(destination.padding, source.padding, source.paddingSize);
     return true;
+}
+
+void RTP_ScaleKeyLength(const RTP_Packet& key, uint32_t to, uint32_t from) {
+    if (to == from || from == 0 || key.payloadSize < 4) return;
+    uint8_t* const length = key.payload + 2;
+    const uint64_t scaled = uint64_t{ReadBig16(length)} * to / from;
+    WriteBig16(length, static_cast<uint32_t>(std::min<uint64_t>(scaled, 0xFFFF)));
 }

@@ -65,3 +65,6 @@ uint32_t RTP_WireSize(const RTP_Packet& packet);
 // Copies fields and parts into destination.buffer, which has room for destination.packetSize bytes.
 // False, with nothing changed, when it doesn't fit. The fixed header is written at packing.
 bool RTP_CopyPacket(RTP_Packet& destination, const RTP_Packet& source, bool copyUserData);
+
+// A key's packet says how long the key lasts, in the clock of its timestamp. From one to another:
+void RTP_ScaleKeyLength(const RTP_Packet& key, uint32_t to, uint32_t from);

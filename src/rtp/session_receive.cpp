@@ -37,6 +37,10 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     }
     peers_.NoteMixing(*peer, packet, now);
     dump_.Received(data, packet.codecType, now);
+    if (packet.codecType == CT_DTMF) {
+        const tPayloadMapEntry& clock = library_.PeerMap()[packet.payloadType];
+        RTP_ScaleKeyLength(packet, clock.mediaRate, clock.rtpRate);
+    }
 
     packet.arrivalTime = now - waitedMs;
     packet.participantKey = peer->ssrc;

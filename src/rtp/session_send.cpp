@@ -25,6 +25,10 @@ bool tSession::PackAndSend(const RTP_Packet& packet, bool keep, bool remember) {
     if (!CallLibrary("RTP_MultiSessionPack", RTP_MultiSessionPack, record, clock_.TickMs())) {
         return false;
     }
+    if (record.codecType == CT_DTMF) {
+        const tPayloadMapEntry& clock = library_.OwnMap()[record.payloadType];
+        RTP_ScaleKeyLength(record, clock.rtpRate, clock.mediaRate);
+    }
     if (remember) {
         lastSequence_ = record.sequence;
         lastTimestamp_ = static_cast<uint32_t>(record.rtpTimestamp);

@@ -83,6 +83,15 @@ TEST_F(EventReceiver, EndsAKeyWhosePacketsStop) {
     EXPECT_EQ(heard_, (HeardKeys{{5, 1}, {5, 2}}));
 }
 
+// Packets of a key held for long may all say the most that they can.
+TEST_F(EventReceiver, AKeyGoesOnWhileItsPacketsCome) {
+    for (int packet = 0; packet < 100; ++packet, now_ += 50) {
+        Receive(5, false, 8000, 0);
+        receiver_.CheckTimeout(now_);
+    }
+    EXPECT_EQ(heard_, (HeardKeys{{5, 1}}));
+}
+
 TEST_F(EventReceiver, CountsPastWhatAPacketCanSay) {
     for (uint32_t duration = 8000; duration <= 80000; duration += 8000)
         Receive(5, duration == 80000, duration, 0);

@@ -691,6 +691,21 @@ TEST_F(SessionTest, SetsPayloadTypes) {
     EXPECT_EQ(count(false), before + 14);
 }
 
+TEST_F(SessionTest, KeysLastAsLongByEveryClock) {
+    const tPayloadTypeItem type[] = {{CT_DTMF, 101, 48000}};
+    for (SessionEnd* const end : {&a, &b}) ASSERT_TRUE(end->session.SetPayloadTypes(type, type, 3));
+    const Bytes tenthOfASecond = FromHex("05 10 03 20"), long_ = FromHex("05 10 4E 20");
+    a.Send(CT_DTMF, 1, 160, tenthOfASecond);
+    a.Send(CT_DTMF, 2, 160, long_);  // more than a packet can say
+    EXPECT_THAT(
+        a.rtp,
+        ElementsAre(FromHex("80 65 00 01 00 00 03 C0") + Big32(ssrcA) + FromHex("05 10 12 C0"),
+                    FromHex("80 65 00 02 00 00 03 C0") + Big32(ssrcA) + FromHex("05 10 FF FF")));
+    a.DeliverTo(b);
+    ASSERT_EQ(b.media.size(), 2u);
+    EXPECT_EQ(b.media[0].payload, tenthOfASecond);
+}
+
 TEST_F(SessionTest, DescribesBothEnds) {
     Meet();
     tZelSdesInfo info{};
