@@ -18,7 +18,7 @@ public:
     void SetSpeed(uint32_t percent);
     uint32_t Speed() const { return speed_; }
 
-    void Reset() { pendingCount_ = 0; }  // drops the frame begun
+    void Reset() { pendingCount_ = carryCount_ = 0; }  // drops what isn't played yet
     void SetRate(uint32_t rateHz);       // another rate starts anew, at normal speed
 
     // Takes all of `in` and returns the samples written, at most MaxOutput.

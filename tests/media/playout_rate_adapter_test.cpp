@@ -69,6 +69,18 @@ TEST(PlayoutRateAdapter, OtherSpeedsChangeTheLengthAndKeepThePitch) {
     }
 }
 
+TEST(PlayoutRateAdapter, WhatBeginsAnewHoldsNothingOld) {
+    for (const uint32_t speed : {85, 115}) {
+        tPlayoutRateAdapter adapter(16000);
+        adapter.SetSpeed(speed);
+        Adapt(adapter, Tone(300, 16000, 700), 320);
+        adapter.SetSpeed(100);
+        adapter.Reset();
+        const std::vector<int16_t> silence(640);
+        EXPECT_EQ(Adapt(adapter, silence, 320), silence) << speed;
+    }
+}
+
 TEST(PlayoutRateAdapter, SpeedMayChangeAtAnyTime) {
     tPlayoutRateAdapter adapter(8000);
     const auto in = Tone(200, 8000, 480);
