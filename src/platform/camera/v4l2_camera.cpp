@@ -55,6 +55,8 @@ CameraError V4l2Camera::SetMode(size_t index, uint32_t& interval) {
     shownModes_[index].width = got.width;
     shownModes_[index].height = got.height;
 
+    mode_ = index;
+    interval_ = interval;
     repack_ = mode.repack;
     format_ = MakeImageFormat(mode.mode.format, got.width, got.height, 1);
     if (format_.stride[0] > 0 && got.bytesperline > format_.stride[0]) {
@@ -82,7 +84,10 @@ bool V4l2Camera::SetInterval(const V4l2Mode& mode, uint32_t& interval) {
 CameraError V4l2Camera::Start(Sink sink) {
     sink_ = std::move(sink);
     isSilent_ = false;
-    CameraError error = MapBuffers();
+    // The driver keeps one mode for all programs: another one may have used the camera meanwhile.
+    uint32_t interval = interval_;
+    CameraError error = SetMode(mode_, interval);
+    if (error == CameraError::None) error = MapBuffers();
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (error == CameraError::None && !calls_.Ask(fd_, VIDIOC_STREAMON, &type))
         error = ErrorOfCall();

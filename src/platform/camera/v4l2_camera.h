@@ -55,6 +55,8 @@ private:
     const std::vector<V4l2Mode> modes_;
     std::vector<CameraMode> shownModes_;
 
+    size_t mode_ = 0;  // these two as they were asked for
+    uint32_t interval_ = 0;
     V4l2Mode::Repack repack_ = V4l2Mode::Repack::None;
     tImageFormat format_;  // with the driver's strides
     std::vector<uint8_t> repacked_;

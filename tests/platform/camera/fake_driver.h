@@ -83,6 +83,8 @@ public:
         send(camera_, "e", 1, 0);
     }
 
+    const Format& Present() const { return format_; }
+
     const std::vector<Format> formats;
     uint32_t abilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
     unsigned long busyCall = 0;  // answers EBUSY

@@ -202,6 +202,26 @@ TEST_F(V4l2, AnotherProgramsCameraIsBusy) {
     }
 }
 
+TEST_F(V4l2, KeepsItsModeWhenAnotherProgramUsedTheCameraMeanwhile) {
+    Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize},
+         {V4L2_PIX_FMT_MJPEG, 32, 24, 10, 0, 4 * kYuyvSize}});
+    ASSERT_EQ(Start(0), CameraError::None);
+    camera->Stop();
+    v4l2_format other{};
+    other.fmt.pix.width = 32;
+    other.fmt.pix.height = 24;
+    other.fmt.pix.pixelformat = V4L2_PIX_FMT_MJPEG;
+    v4l2_streamparm slow{};
+    slow.parm.capture.timeperframe = {1, 10};
+    ASSERT_TRUE(calls.Ask(0, VIDIOC_S_FMT, &other) && calls.Ask(0, VIDIOC_S_PARM, &slow));
+
+    ASSERT_EQ(camera->Start(pictures.Sink()), CameraError::None);
+    driver->TakePicture(1, kYuyvSize);
+    ASSERT_TRUE(pictures.Wait(1));
+    EXPECT_EQ(driver->Present().pixelFormat, uint32_t{V4L2_PIX_FMT_YUYV});
+    EXPECT_EQ(driver->interval.denominator, 30u);
+}
+
 TEST_F(V4l2, AnUnpluggedCameraIsLost) {
     for (const bool running : {false, true}) {
         Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
