@@ -134,7 +134,7 @@ void tParticipantSink::DecodeDuePackets() {
     while (context_->clock.TickMs() - start < kLongestPause) {
         if (pending_) {
             if (!ShowPicture()) return;
-        } else if (packet_) {
+        } else if (packet_ && decoder_) {  // there may have been no memory for one
             RetrievePicture();
             if (pending_) continue;
             if (!decoder_->HasKeyPicture().value_or(true)) RequestIntra();
@@ -246,11 +246,11 @@ bool tParticipantSink::SetCodecType(uint32_t type) {
         decoder_->UseBudget(packet_->isFromElsewhere ? context_->othersPictures
                                                      : context_->pictures);
     }
-    codecType_ = type;
+    codecType_ = decoder_ ? type : 0;  // the next packet tries again
     hasKeyPictures_ = decoder_ && decoder_->HasKeyPicture().has_value();
     {
         const tLockGuard guard(infoLock_);
-        info_.codecType = decoder_ ? type : 0;
+        info_.codecType = codecType_;
     }
     if (!decoder_) {
         LogPrintfSafe(log, kLogErrors,
