@@ -37,7 +37,7 @@ TEST(H264Syntax, ChoosesTheLowestLevelThatFits) {
         {176, 144, 15, 150, 256000, {0x42, 0xE0, 11}},
         {352, 288, 25, 300, 614000, {0x42, 0xE0, 13}},
         {352, 288, 25, 300, 3000000, {0x42, 0xE0, 21}},
-        {8192, 8192, 25, 300, 0, {0x42, 0xE0, 255}},
+        {352, 288, 25, 2000000, 2000000000, {0x42, 0xE0, 51}},
     };
     for (const auto& c : cases) {
         tBytes sps = SequenceSet(c.width, c.height, c.fps, c.kbps, c.buffer);

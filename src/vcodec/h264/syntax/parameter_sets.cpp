@@ -39,7 +39,9 @@ const tLevel* ChooseLevel(const h264e_params& params, int64_t mbs) {
             return &level;
         }
     }
-    return nullptr;
+    // Higher rates than any level's are asked for, but hardly ever reached.
+    const tLevel& highest = kLevels[std::size(kLevels) - 1];
+    return mbs <= highest.mbs_per_picture ? &highest : nullptr;
 }
 
 // Runs of macroblocks that take turns.

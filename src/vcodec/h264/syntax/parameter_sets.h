@@ -11,7 +11,7 @@ constexpr uint32_t kLog2MaxFrameNum = 5;
 constexpr uint32_t kLog2MaxPicOrderCntLsb = 6;
 
 struct h264e_sps {
-    int32_t level_idc = 0;  // -1 when no level fits; written as 255
+    int32_t level_idc = 0;  // -1 when pictures are too large for any
     bool constraint_set1_flag = false;
     bool constraint_set3_flag = false;  // with level_idc 11: level 1b
     uint32_t num_ref_frames = 1;
@@ -34,7 +34,7 @@ struct h264e_pps {
     std::span<const uint16_t> slice_group_id;
 };
 
-// The level is the lowest that the picture size, the rates and the buffer allow.
+// The level is the lowest that the picture size, the rates and the buffer allow, or the highest.
 h264e_sps h264e_init_sps(const h264e_params& params);
 
 // Also fills the map: the slice group of every macroblock, in raster order.
