@@ -257,14 +257,18 @@ TEST_F(VcDecoder, KeepsPaceThroughLossesWhenItsStateIsKept) {
     }
 }
 
-TEST_F(VcDecoder, PlaysTheStreamOfAnotherEncoder) {
-    const auto stream = EncodeWithX264(180, 138, 40);
-    if (stream.empty()) GTEST_SKIP() << "no x264";
-    ASSERT_EQ(stream.size(), 40u);
-    tReferenceDecoder reference;
-    for (const tPayload& picture : stream) {
-        ASSERT_EQ(DecodeAll(CutIntoPayloads(SplitUnits(picture), 500, true)), tVcResult::Ok);
-        ASSERT_EQ(FirstDifference(reference.Decode(picture), output_.picture, 180, 138), "");
+TEST_F(VcDecoder, PlaysTheStreamsOfAnotherEncoder) {
+    for (const auto& [profile, params] : {std::pair("baseline", "slices=3:ref=3"),
+                                          {"main", "slices=3:interlaced=1"}}) {
+        Open(kVcOptionRtpPayloads | kVcOptionLowDelay);
+        const auto stream = EncodeWithX264(180, 140, 40, profile, params);
+        if (stream.empty()) GTEST_SKIP() << "no x264";
+        ASSERT_EQ(stream.size(), 40u);
+        tReferenceDecoder reference;
+        for (const tPayload& picture : stream) {
+            ASSERT_EQ(DecodeAll(CutIntoPayloads(SplitUnits(picture), 500, true)), tVcResult::Ok);
+            ASSERT_EQ(FirstDifference(reference.Decode(picture), output_.picture, 180, 140), "");
+        }
     }
 }
 

@@ -138,6 +138,8 @@ tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
         slice.is_reference = (unit[0] & 0x60) != 0;
         if (sequence.has_colour_planes) in.Bits(2);
         slice.frame_num = in.Bits(sequence.frame_num_bits);
+        slice.is_field = sequence.has_fields && in.Bit();
+        slice.is_bottom = slice.is_field && in.Bit();
         if (slice.is_idr) slice.idr_pic_id = in.Ue();
         slice.pic_order_cnt_lsb = in.Bits(sequence.pic_order_cnt_lsb_bits);
         if (info.first_macroblock >= sequence.macroblocks) in.Fail();

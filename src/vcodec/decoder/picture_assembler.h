@@ -40,7 +40,7 @@ private:
     // be lost.
     struct tSlice {
         uint32_t frame_num, pic_order_cnt_lsb, idr_pic_id;
-        bool is_idr, is_reference;
+        bool is_idr, is_reference, is_field, is_bottom;
         bool operator==(const tSlice&) const = default;
     };
     struct tSliceInfo {

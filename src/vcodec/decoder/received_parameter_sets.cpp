@@ -158,12 +158,16 @@ tSequenceHead ReadSequence(tBitReader& in, tReceivedParameterSets::tSequence& se
     in.Bit();
     const uint64_t width = uint64_t(in.Ue()) + 1;
     set.macroblocks = width * (uint64_t(in.Ue()) + 1);
-    const bool has_fields = !in.Bit();  // nobody sends them in a call
+    set.has_fields = !in.Bit();
+    if (set.has_fields) {
+        set.macroblocks *= 2;
+        in.Bit();
+    }
     in.Bit();
     if (in.Bit()) {
         for (int side = 0; side < 4; ++side) in.Ue();  // cropping
     }
-    set.is_known = !in.Failed() && !has_fields && set.macroblocks <= kMostMacroblocks &&
+    set.is_known = !in.Failed() && set.macroblocks <= kMostMacroblocks &&
                    set.frame_num_bits <= 16 && set.pic_order_cnt_lsb_bits <= 16;
     return head;
 }

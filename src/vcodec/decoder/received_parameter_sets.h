@@ -15,6 +15,7 @@ public:
     struct tSequence {
         bool is_known = false;
         bool has_colour_planes = false;
+        bool has_fields = false;  // it may be interlaced
         uint32_t frame_num_bits = 0;
         uint32_t pic_order_cnt_lsb_bits = 0;  // 0 when the order isn't in the slices
         uint64_t macroblocks = 0;
