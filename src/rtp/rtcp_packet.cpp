@@ -108,11 +108,12 @@ bool ParseItems(Parser& parser) {
         if (!parser.Has(1)) return false;
         const uint8_t type = parser.body[0];
         if (type == 0) break;
-        if (type > static_cast<uint8_t>(SdesType::Priv) || !parser.Has(2)) return false;
+        if (!parser.Has(2)) return false;
         const size_t length = parser.body[1];
         if (!parser.Has(2 + length)) return false;
         std::span<const uint8_t> text = parser.body.subspan(2, length);
         parser.body = parser.body.subspan(2 + length);
+        if (type > static_cast<uint8_t>(SdesType::Priv)) continue;
 
         RTCP_SdesItem item{SdesType{type}, {}, {}};
         if (item.type == SdesType::Priv) {

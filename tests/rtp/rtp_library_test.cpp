@@ -199,6 +199,8 @@ TEST_F(RtpLibrary, RefusesMalformedReports) {
          RTP_Error::InvalidPacket},
         {"SDES without end", "80 C9 00 01 00 00 00 07 81 CA 00 02 00 00 00 07 01 02 41 42",
          RTP_Error::InvalidPacket},
+        {"SDES item of a newer kind", "80 C9 00 01 00 00 00 07 81 CA 00 02 00 00 00 07 0F 01 30 00",
+         RTP_Error::Ok},
         {"PRIV with a longer prefix",
          "80 C9 00 01 00 00 00 07 81 CA 00 03 00 00 00 07 08 02 02 42 00 00 00 00",
          RTP_Error::InvalidPacket},
