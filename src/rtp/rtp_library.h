@@ -239,7 +239,7 @@ RTP_Error RTP_MultiSessionSetChannelParams(RTP_Channel& channel, const RTP_Chann
 RTP_Error RTP_MultiSessionAddPeer(RTP_MultiSession& session, const RTP_PeerParams& params,
                                   uint32_t& outId, std::span<const uint32_t> leaveOut = {});
 RTP_Error RTP_MultiSessionDeletePeer(RTP_MultiSession& session, uint32_t peer);
-// Its packets come from another address from now on, its RTCP from any port there.
+// Its packets come from another address from now on.
 void RTP_MultiSessionMovePeer(RTP_Channel& channel, uint32_t peer, const RTP_Address& rtp,
                               const RTP_Address& rtcp);
 
