@@ -795,7 +795,7 @@ typedef struct tZelReceiverReport {
     uint32_t jitter;           /* in units of the RTP clock */
     uint32_t last_report;      /* middle 32 bits of the NTP time of the sender report answered */
     uint32_t delay;            /* since that report, in 1/65536 s */
-    uint32_t round_trip;       /* in 1/65536 s; only in what a participant reports */
+    uint32_t round_trip;       /* in 1/65536 s, 0 unknown; only in what a participant reports */
 } tZelReceiverReport;
 
 /* The last sender report of this end. */
