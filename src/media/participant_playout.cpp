@@ -168,19 +168,19 @@ void tParticipantPlayout::AdaptRate(size_t wanted) {
     uint32_t limit = std::max(delay_.Maximum(), delay_.Target()) + frameTicks_ + kTolerance;
     if (gapSince_ && now_ - *gapSince_ >= kGapMemory) gapSince_.reset();
     // After a loss, the parity packets of the next one need time to arrive.
-    const uint32_t reserve = gapSince_ ? frameTicks_ * jitter_.FecSpan(now_) : 0;
-    limit += reserve;
+    reserve_ = gapSince_ ? frameTicks_ * jitter_.FecSpan(now_) : 0;
+    limit += reserve_;
     if (wanted > outputCount_) limit += decoder_->Ticks(wanted - outputCount_);
 
     if (span > limit + kTolerance) {
         if (!tooLongSince_) tooLongSince_ = now_;
-        if (adapter_->Speed() < kNormal && span > limit + 2 * kTolerance)
-            adapter_->SetSpeed(kNormal);
     } else {
         tooLongSince_.reset();
         if (adapter_->Speed() > kNormal) adapter_->SetSpeed(kNormal);
-        if (reserve > 0 && span < limit && adapter_->Speed() == kNormal) adapter_->SetSpeed(kSlow);
     }
+    const uint32_t needed = reserve_ > 0 ? delay_.Target() + reserve_ - frameTicks_ : 0;
+    if (span < needed && adapter_->Speed() == kNormal) adapter_->SetSpeed(kSlow);
+    if (span >= needed + kTolerance && adapter_->Speed() < kNormal) adapter_->SetSpeed(kNormal);
     if (tooLongSince_ && now_ - *tooLongSince_ > kPatience && adapter_->Speed() <= kNormal)
         adapter_->SetSpeed(kFast);
     // What late packets or a fast sender have left is less than that, and goes in pauses.
@@ -217,7 +217,7 @@ bool tParticipantPlayout::NextFrame() {
         return (gap && RebuildFromFuture(*next, uint32_t(early))) || Conceal();
 
     CountGap(*next);
-    if (!jitter_.IsFrontOld(delay_.Target()))
+    if (!jitter_.IsFrontOld(delay_.Target() + reserve_))
         surplusSince_.reset();
     else if (!surplusSince_)
         surplusSince_ = now_;

@@ -101,6 +101,7 @@ private:
     bool copiesCame_ = false;         // along with later packets, and made up for a loss
     bool waitedForCopies_ = false;
     std::optional<uint32_t> gapSince_;
+    uint32_t reserve_ = 0;                 // what is kept waiting for parity packets
     std::optional<uint16_t> outageSince_;  // the last packet played or skipped before a new start
     std::optional<uint32_t> tooLongSince_;
     std::optional<uint32_t> surplusSince_;  // at every frame more waited than the delay needs

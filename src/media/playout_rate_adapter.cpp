@@ -50,8 +50,21 @@ void tPlayoutRateAdapter::Init(uint32_t rateHz) {
 
 void tPlayoutRateAdapter::SetSpeed(uint32_t percent) {
     speed_ = percent < 50 || percent > 200 ? kNormalSpeed : percent;
+    ChooseOutputFrame();
+}
+
+// Playing faster holds sound back until a joint leaves some out. It ends there: at normal speed,
+// what is held back would be delay for good.
+void tPlayoutRateAdapter::ChooseOutputFrame() {
+    const bool isFast = outputFrame_ < frame_;
+    if (speed_ == kNormalSpeed && isFast && carryCount_ > frame_ - outputFrame_) return;
     outputFrame_ = frame_ * 100 / speed_;
     if (speed_ != kNormalSpeed) outputFrame_ &= ~size_t{1};
+}
+
+void tPlayoutRateAdapter::Reset() {
+    pendingCount_ = carryCount_ = 0;
+    ChooseOutputFrame();
 }
 
 void tPlayoutRateAdapter::SetRate(uint32_t rateHz) {
@@ -70,6 +83,7 @@ size_t tPlayoutRateAdapter::Process(std::span<const int16_t> in, std::span<int16
         if (out.size() - written < outputFrame_) break;
         ProcessFrame(pending_.data(), out.data() + written);
         written += outputFrame_;
+        ChooseOutputFrame();
     }
     return written;
 }

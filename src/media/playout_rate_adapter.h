@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -18,13 +19,13 @@ public:
     void SetSpeed(uint32_t percent);
     uint32_t Speed() const { return speed_; }
 
-    void Reset() { pendingCount_ = carryCount_ = 0; }  // drops what isn't played yet
-    void SetRate(uint32_t rateHz);       // another rate starts anew, at normal speed
+    void Reset();                   // drops what isn't played yet
+    void SetRate(uint32_t rateHz);  // another rate starts anew, at normal speed
 
     // Takes all of `in` and returns the samples written, at most MaxOutput.
     size_t Process(std::span<const int16_t> in, std::span<int16_t> out);
     size_t MaxOutput(size_t inputSamples) const {
-        return (pendingCount_ + inputSamples) / frame_ * outputFrame_;
+        return (pendingCount_ + inputSamples) / frame_ * std::max(frame_, outputFrame_);
     }
 
     size_t OutputFrame() const { return outputFrame_; }
@@ -32,6 +33,7 @@ public:
 
 private:
     void Init(uint32_t rateHz);
+    void ChooseOutputFrame();
     void ProcessFrame(const int16_t* in, int16_t* out);
     void Shorten(const int16_t* in, int16_t* out);
     void Lengthen(const int16_t* in, int16_t* out);

@@ -262,6 +262,26 @@ TEST_F(DecoderTest, ALostPacketIsRebuiltBeforeItIsMissed) {
     EXPECT_EQ(Counters().rebuilt, 1u);
 }
 
+TEST_F(DecoderTest, SoundWaitsNoLongerForParityThanItTakes) {
+    tRSEncoder fec;  // 4+1
+    tPacketSinkFor parity([&](RTP_Packet& packet) {
+        packet.codecType = TAV_FEC;
+        decoder_.PushPacket(packet);
+        return true;
+    });
+    int longest = 0;
+    for (int16_t i = 1; i <= 2000; ++i) {
+        const tTestPacket packet = Voice(i);
+        if (i % 50 != 0) decoder_.PushPacket(packet);
+        fec.Encode(packet, &parity);
+        const int16_t heard = Listen(1)[0];
+        if (i < 200) continue;
+        ASSERT_GT(heard, 0) << i;
+        longest = std::max(longest, i - heard);
+    }
+    EXPECT_LE(longest, 5);
+}
+
 TEST_F(DecoderTest, ParityRebuildsAllThatItCanOfABurst) {
     decoder_.SetParams({.minimumDelay = 3200});
     tRSEncoder fec;

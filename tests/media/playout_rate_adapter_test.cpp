@@ -69,6 +69,20 @@ TEST(PlayoutRateAdapter, OtherSpeedsChangeTheLengthAndKeepThePitch) {
     }
 }
 
+TEST(PlayoutRateAdapter, PlayingFasterLeavesNoDelayBehind) {
+    std::vector<int16_t> in(9600);
+    for (size_t i = 0; i < in.size(); ++i) in[i] = int16_t(i);
+    for (size_t frames = 1; frames < 20; ++frames) {
+        tPlayoutRateAdapter adapter(16000);
+        adapter.SetSpeed(115);
+        const auto fast = std::vector(in.begin(), in.begin() + std::ptrdiff_t(frames) * 320);
+        Adapt(adapter, fast, 320);
+        adapter.SetSpeed(100);
+        const auto out = Adapt(adapter, std::vector(in.begin() + fast.size(), in.end()), 320);
+        EXPECT_LE(in.back() - out.back(), 42) << frames;  // 3 ms
+    }
+}
+
 TEST(PlayoutRateAdapter, WhatBeginsAnewHoldsNothingOld) {
     for (const uint32_t speed : {85, 115}) {
         tPlayoutRateAdapter adapter(16000);

@@ -93,7 +93,7 @@ TEST(PlayoutScript, TheDelayOfAStallIsGoneTenSecondsLater) {
     const uint32_t released = 10600;
     EXPECT_NEAR(heard.concealedMs, 600, 20);
     EXPECT_GT(heard.LongestDelay(released, released + 1000), 500u);
-    EXPECT_LE(heard.LongestDelay(released + 10000), 80u);
+    EXPECT_LE(heard.LongestDelay(released + 10000), 60u);
     EXPECT_EQ(heard.silentMs, 0u);
     EXPECT_EQ(heard.statistics.packets.lost, 0u);
 }
@@ -113,7 +113,7 @@ TEST(PlayoutScript, AFastSenderIsCaughtUpWith) {
     const tHeard heard = Play("fast_clock");  // 240 ms ahead in the end
     EXPECT_EQ(heard.concealedMs, 0u);
     EXPECT_EQ(heard.silentMs, 0u);
-    EXPECT_LE(heard.LongestDelay(0), 90u);
+    EXPECT_LE(heard.LongestDelay(0), 70u);
 }
 
 TEST(PlayoutScript, ASenderThatBeginsAnewIsHeardAgainAtOnce) {
