@@ -232,7 +232,7 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     if (!card.empty()) device.info.card = "hw:" + card;
     device.channels = info.channel_map;
     device.levels = info.volume;
-    device.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
+    device.volume = pa_cvolume_max(&info.volume);
     device.mute = info.mute;
     return device;
 }
@@ -303,9 +303,7 @@ void PulseAudio::TakeSession(const pa_sink_input_info& info) {
         RequestFor({}).ignoredStream = info.index;
     }
     const Session before = session_;
-    if (!isOld || !before.hasVolume) {
-        session_.volume = FromPulseVolume(pa_cvolume_max(&info.volume));
-    }
+    if (!isOld || !before.hasVolume) session_.volume = pa_cvolume_max(&info.volume);
     if (!isOld || !before.hasMute) session_.mute = info.mute != 0;
     session_.hasVolume = session_.hasMute = true;
     const bool changed = before.volume != session_.volume || before.mute != session_.mute;
@@ -383,13 +381,13 @@ bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& m
     if (!loop_) return false;
     const PulseLock lock(loop_);
     if (target.captureId.empty()) {
-        volume = session_.volume;
+        volume = FromPulseVolume(session_.volume);
         mute = session_.mute;
         return true;
     }
     const Device* const device = FindCapture(target.captureId);
     if (!device) return false;
-    volume = device->volume;
+    volume = FromPulseVolume(device->volume);
     mute = device->mute;
     return true;
 }
@@ -397,21 +395,23 @@ bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& m
 bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
     if (!loop_) return false;
     const PulseLock lock(loop_);
-    uint16_t before;
+    pa_volume_t* present = &session_.volume;
     if (target.captureId.empty()) {
-        before = std::exchange(session_.volume, volume);
         session_.hasVolume = true;
     } else {
         Device* const device = FindCapture(target.captureId);
         if (!device) return false;
-        before = std::exchange(device->volume, volume);
+        present = &device->volume;
     }
-    ChangeVolume(target, volume);
-    if (before != volume) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
+    // Who writes back what he has read doesn't take away what the user has amplified.
+    const bool changes = FromPulseVolume(*present) != volume;
+    if (changes) *present = ToPulseVolume(volume);
+    ChangeVolume(target, *present);
+    if (changes) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
     return true;
 }
 
-void PulseAudio::ChangeVolume(const VolumeTarget& target, uint16_t volume) {
+void PulseAudio::ChangeVolume(const VolumeTarget& target, pa_volume_t volume) {
     VolumeRequest& request = RequestFor(target);
     request.volume = volume;
     request.changed = true;
@@ -442,14 +442,14 @@ void PulseAudio::SendVolume(VolumeRequest& request) {
     pa_cvolume levels;
     const std::string& captureId = request.target.captureId;
     if (captureId.empty()) {
-        pa_cvolume_set(&levels, 1, ToPulseVolume(request.volume));
+        pa_cvolume_set(&levels, 1, request.volume);
         ForEachPlaying([&](uint32_t index) {
             return request.Count(
                 pa_context_set_sink_input_volume(context_, index, &levels, OnVolumeSet, &request));
         });
     } else if (const Device* const device = FindCapture(captureId)) {
         levels = device->levels;  // the user's balance stays
-        pa_cvolume_scale(&levels, ToPulseVolume(request.volume));
+        pa_cvolume_scale(&levels, request.volume);
         Forget(request.Count(pa_context_set_source_volume_by_name(context_, captureId.c_str(),
                                                                   &levels, OnVolumeSet, &request)));
     }

@@ -39,8 +39,8 @@ private:
     struct Device {
         AudioDevice info;
         pa_channel_map channels{};
-        pa_cvolume levels{};  // their balance
-        uint16_t volume = 65535;
+        pa_cvolume levels{};                  // their balance
+        pa_volume_t volume = PA_VOLUME_NORM;  // more than that where the user amplifies
         bool mute = false;
     };
     struct Side {
@@ -57,7 +57,7 @@ private:
     struct Session {
         bool hasVolume = false;  // else the next stream takes over what the server remembers
         bool hasMute = false;    // so too
-        uint16_t volume = 65535;
+        pa_volume_t volume = PA_VOLUME_NORM;
         bool mute = false;
 
         bool IsKnown() const { return hasVolume && hasMute; }
@@ -68,7 +68,7 @@ private:
     struct VolumeRequest {
         PulseAudio& pulse;
         const VolumeTarget target;
-        uint16_t volume = 0;
+        pa_volume_t volume = 0;
         uint32_t underway = 0;              // operations
         bool changed = false;               // since they were sent
         pa_time_event* settling = nullptr;  // some servers say that it's done a little too early
@@ -95,7 +95,7 @@ private:
     // Whatever the server says of it meanwhile may be older than what was set: it is asked again
     // afterwards.
     bool IsBeingSet(const VolumeTarget& target) const;
-    void ChangeVolume(const VolumeTarget& target, uint16_t volume);
+    void ChangeVolume(const VolumeTarget& target, pa_volume_t volume);
     void SendVolume(VolumeRequest& request);
     void SendSessionMute();
     static void OnVolumeSet(pa_context*, int success, void* request);

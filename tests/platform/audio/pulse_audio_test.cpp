@@ -168,6 +168,36 @@ TEST_P(Pulse, MovesOnlyItsOwnVolume) {
     audio.Unsubscribe(events);
 }
 
+TEST_P(Pulse, WhoWritesBackWhatHeReadLeavesWhatTheUserAmplifies) {
+    PulseAudio audio;
+    Events events;
+    audio.Subscribe(events);
+    auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
+    ASSERT_TRUE(speaker);
+    const auto microphone = Record(audio, "ci_mic");
+    const std::string index = server->Control("list short sink-inputs");
+    server->Control("set-source-volume ci_mic 90000");
+    server->Control("set-sink-input-volume " + index.substr(0, index.find('\t')) + " 80000");
+    EXPECT_TRUE(Soon([&] { return events.inputs > 0 && events.session > 0; }));
+
+    for (const VolumeTarget& target : {VolumeTarget{"ci_mic"}, VolumeTarget{}}) {
+        uint16_t volume = 0;
+        bool mute = false;
+        EXPECT_TRUE(audio.GetVolume(target, volume, mute));
+        EXPECT_EQ(volume, 65535);
+        audio.SetVolume(target, volume);
+        audio.SetMute(target, true);
+    }
+    speaker = audio.Open(Dir::Render, "ci_spk2", 48000);
+    EXPECT_TRUE(Soon([&] {
+        return server->Control("get-source-mute ci_mic").find("yes") != std::string::npos &&
+               server->Control("list sink-inputs").find("Mute: yes") != std::string::npos;
+    }));
+    EXPECT_NE(server->Control("get-source-volume ci_mic").find("90000 "), std::string::npos);
+    EXPECT_NE(server->Control("list sink-inputs").find("mono: 80000 "), std::string::npos);
+    audio.Unsubscribe(events);
+}
+
 TEST_P(Pulse, ASliderThatIsMovedFastHoldsNobodyUp) {
     PulseAudio audio;
     const auto speaker = audio.Open(Dir::Render, "ci_spk", 48000);
