@@ -44,6 +44,10 @@ void AudioAdvControls::Load(const std::string& card) {
         controls_.push_back(control);
         LogPrintfSafe(log_, kLogWarnings, "\t%s", control.name.c_str());
     }
+    if (const auto boost = FindMicBoost()) {
+        LogPrintfSafe(log_, kLogFull, "Microphone boost detected (name=%s)",
+                      controls_[*boost].name.c_str());
+    }
 }
 
 uint32_t AudioAdvControls::GetCount() const {

@@ -416,8 +416,8 @@ void AudioInterface::CheckLater(uint32_t delayMs) {
     if (before) services_.timers->DropTimer(before);
 }
 
-bool AudioInterface::OnTimer(uint32_t id) {
-    if (checkTimer_.compare_exchange_strong(id, 0)) CheckDeviceLists();
+bool AudioInterface::OnTimer(uint32_t) {
+    CheckDeviceLists();
     return false;
 }
 
