@@ -1417,8 +1417,9 @@ typedef void (*tRenderCloseCallback)(void* context, uint32_t channel, uint32_t p
  * The window is one of this process, on the X server that DISPLAY names, with 24 or 32 bits per
  * pixel. The library draws in it on a thread and a connection of its own; input and all else stay
  * with the client. Give the window no background, else the server clears it before each repaint
- * after a change of size. A window shows one source; the last one that asks gets it. It may be
- * destroyed at any time.
+ * after a change of size. A window shows one source; the last one that asks gets it. When it shows
+ * none any more, it gets an Expose event: draw something else there. It may be destroyed at any
+ * time.
  *
  * To draw over the pictures, wait for the X ClientMessage "Tavrel::tWindowRender::OnDrawEnd": it
  * comes after each picture, with the picture's left, top, right and bottom edge. What is drawn then

@@ -65,6 +65,7 @@ void tX11Window::Run(Event& stop) {
     connected_.Set();
     if (serve) ServeUntil(stop);
     image_ = nullptr;
+    if (serve) GiveBack();
     xcb_disconnect(connection_);
 }
 
@@ -92,6 +93,13 @@ tWindowSurface::Result tX11Window::Connect() {
     message_ = nullptr;
     image_ = std::make_unique<tX11Image>(connection_, window_, depth);
     return Result::Ok;
+}
+
+// The last picture goes, and the client paints its own. The server forgets what it hasn't yet read
+// when we leave: its answer is waited for.
+void tX11Window::GiveBack() {
+    const tX11Reply<xcb_generic_error_t> error(xcb_request_check(
+        connection_, xcb_clear_area_checked(connection_, true, window_, 0, 0, 0, 0)));
 }
 
 // Both numbers come from the server, which may see other ones than we do. Where it tells none, any

@@ -29,6 +29,7 @@ public:
 private:
     void Run(Event& stop);
     Result Connect();
+    void GiveBack();
     bool IsOfThisProcess() const;
     uint8_t FindDepth(xcb_visualid_t visual) const;
     void ServeUntil(Event& stop);

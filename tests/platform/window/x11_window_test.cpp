@@ -118,6 +118,16 @@ TEST_F(X11WindowTest, RefusesWhatIsNoWindowOfThisProcess) {
     close(pipes[1]);
 }
 
+TEST_F(X11WindowTest, LeavesNoPictureBehind) {
+    ASSERT_EQ(surface_->Attach(window_, painter_), tWindowSurface::Result::Ok);
+    ASSERT_TRUE(client_->AwaitPixel(window_, 5, 5, 0x123456));
+    const uint32_t background = 0xABCDEF;
+    xcb_change_window_attributes(client_->Connection(), window_, XCB_CW_BACK_PIXEL, &background);
+    client_->GetSize(window_);  // the server has read it
+    surface_->Detach();
+    EXPECT_TRUE(client_->AwaitPixel(window_, 5, 5, background));
+}
+
 TEST_F(X11WindowTest, EndsWithTheWindow) {
     ASSERT_EQ(surface_->Attach(window_, painter_, 5), tWindowSurface::Result::Ok);
     ASSERT_TRUE(X11Client::Await([&] { return painter_.timers > 2; }));
