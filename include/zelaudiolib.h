@@ -1619,8 +1619,8 @@ ZEL_API uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZe
 /* ---- Video: several participants in one window ---- */
 
 enum {
-    RENDER_TYPE_AUTOMATIC = 0,         /* takes the plain one */
-    RENDER_TYPE_GDI = 1,               /* plain drawing; always there; at most 20 times a second */
+    RENDER_TYPE_AUTOMATIC = 0,         /* plain drawing, as often as frame_rate says */
+    RENDER_TYPE_GDI = 1,               /* the same, but at most 20 times a second */
     RENDER_TYPE_D3D_STRETCH = 0x10000, /* not on this system */
     RENDER_TYPE_D3D_SHADER1 = 0x20000, /* OpenGL scales */
     RENDER_TYPE_D3D_SHADER2 = 0x40000  /* OpenGL scales and converts colours */

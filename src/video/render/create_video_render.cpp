@@ -28,11 +28,12 @@ tVideoRenderCaps GetVideoRenderCaps() {
 
 std::unique_ptr<tVideoRender> CreateVideoRender(tVideoRenderCreateParams& params,
                                                 tiRenderSources& sources, tVideoFramePool& pool) {
+    const tVideoRenderCreateParams asked = params;
     if (params.type == RENDER_TYPE_AUTOMATIC) params.type = RENDER_TYPE_GDI;
     std::unique_ptr<tiTilePainter> painter = CreatePainter(params.type);
     if (!painter) return nullptr;
     auto render =
         std::make_unique<tVideoRender>(sources, pool, CreateX11Window(LockRank::RendererPaint),
                                        std::move(painter), params.type != RENDER_TYPE_GDI);
-    return render->Open(params) == tWindowSurface::Result::Ok ? std::move(render) : nullptr;
+    return render->Open(asked) == tWindowSurface::Result::Ok ? std::move(render) : nullptr;
 }

@@ -13,6 +13,7 @@ constexpr uint32_t kWithCamera = 0x8000;
 constexpr float kSlowest = 5, kFastest = 50;  // paints per second
 constexpr uint32_t kPlainPeriodMs = 50;
 
+// Who asks for plain drawing by its name wants to spare the processor.
 uint32_t FindTimerPeriod(const tVideoRenderCreateParams& params) {
     const float rate =
         params.frame_rate > kSlowest ? std::min(params.frame_rate, kFastest) : kSlowest;

@@ -81,7 +81,6 @@ protected:
 
 TEST_F(VideoRender, DrawsEachParticipantWhereTheClientPutsIt) {
     Open();
-    EXPECT_EQ(window_->timer, 50u);
     tVideoRenderCallbacks callbacks{};
     callbacks.background = 0x0000FF;  // red
     render_.SetCallbacks(callbacks);
@@ -127,6 +126,29 @@ TEST_F(VideoRender, PaintsOnlyWhenSomethingChanged) {
     EXPECT_EQ(countPaints(), 1);
     render_.SetCallbacks({});
     EXPECT_EQ(countPaints(), 1);
+}
+
+TEST_F(VideoRender, LooksForPicturesAsOftenAsAsked) {
+    const struct {
+        uint32_t type;
+        float rate;
+        uint32_t period;
+    } cases[] = {{RENDER_TYPE_AUTOMATIC, 0, 200},
+                 {RENDER_TYPE_AUTOMATIC, 30, 33},
+                 {RENDER_TYPE_AUTOMATIC, 100, 20},
+                 {RENDER_TYPE_GDI, 30, 50},
+                 {RENDER_TYPE_D3D_SHADER2, 100, 20}};
+    for (const auto& c : cases) {
+        tVideoRenderCreateParams params{};
+        params.window = 1;
+        params.frame_rate = c.rate;
+        params.type = c.type;
+        auto* const window = new MemoryWindow({640, 240});
+        tVideoRender render(sources_, pool_, std::unique_ptr<tWindowSurface>(window),
+                            std::make_unique<tPlainTilePainter>(), false, clock_);
+        ASSERT_EQ(render.Open(params), tWindowSurface::Result::Ok);
+        EXPECT_EQ(window->timer, c.period);
+    }
 }
 
 TEST_F(VideoRender, RepaintsAStillWindowAsOftenAsAsked) {
