@@ -232,7 +232,7 @@ PulseAudio::Device PulseAudio::MakeDevice(const Info& info) {
     if (!card.empty()) device.info.card = "hw:" + card;
     device.channels = info.channel_map;
     device.levels = info.volume;
-    device.volume = pa_cvolume_max(&info.volume);
+    device.volume.Take(pa_cvolume_max(&info.volume));
     device.mute = info.mute;
     return device;
 }
@@ -274,10 +274,12 @@ void PulseAudio::TakeLists() {
         Device* const now = FindCapture(before.info.id);
         if (!now) continue;
         if (IsScaled(before.levels, now->levels)) now->levels = before.levels;
+        const pa_volume_t volume = std::exchange(now->volume, before.volume).Raw();
         if (IsBeingSet({before.info.id})) {
-            now->volume = before.volume;
             now->mute = before.mute;
             RequestFor({before.info.id}).hasIgnored = true;
+        } else {
+            now->volume.Take(volume);
         }
         if (now->volume == before.volume && now->mute == before.mute) continue;
         Tell([&](AudioEvents& events) { events.VolumeChanged({before.info.id}); });
@@ -303,7 +305,7 @@ void PulseAudio::TakeSession(const pa_sink_input_info& info) {
         RequestFor({}).ignoredStream = info.index;
     }
     const Session before = session_;
-    if (!isOld || !before.hasVolume) session_.volume = pa_cvolume_max(&info.volume);
+    if (!isOld || !before.hasVolume) session_.volume.Take(pa_cvolume_max(&info.volume));
     if (!isOld || !before.hasMute) session_.mute = info.mute != 0;
     session_.hasVolume = session_.hasMute = true;
     const bool changed = before.volume != session_.volume || before.mute != session_.mute;
@@ -340,7 +342,7 @@ std::unique_ptr<PcmStream> PulseAudio::Open(Dir direction, const std::string& id
     if (!stream->WaitUntilReady()) return nullptr;
     playing_.push_back(stream.get());
     // Some servers forget what a stream was made with. It is still silent.
-    if (session_.hasVolume) ChangeVolume({}, session_.volume);
+    if (session_.hasVolume) ChangeVolume({}, session_.volume.Raw());
     if (session_.hasMute) SendSessionMute();
     if (!session_.IsKnown()) {
         AskForSession(stream->Index());
@@ -381,13 +383,13 @@ bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& m
     if (!loop_) return false;
     const PulseLock lock(loop_);
     if (target.captureId.empty()) {
-        volume = FromPulseVolume(session_.volume);
+        volume = session_.volume.Get();
         mute = session_.mute;
         return true;
     }
     const Device* const device = FindCapture(target.captureId);
     if (!device) return false;
-    volume = FromPulseVolume(device->volume);
+    volume = device->volume.Get();
     mute = device->mute;
     return true;
 }
@@ -395,7 +397,7 @@ bool PulseAudio::GetVolume(const VolumeTarget& target, uint16_t& volume, bool& m
 bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
     if (!loop_) return false;
     const PulseLock lock(loop_);
-    pa_volume_t* present = &session_.volume;
+    PulseVolume* present = &session_.volume;
     if (target.captureId.empty()) {
         session_.hasVolume = true;
     } else {
@@ -403,11 +405,10 @@ bool PulseAudio::SetVolume(const VolumeTarget& target, uint16_t volume) {
         if (!device) return false;
         present = &device->volume;
     }
-    // Who writes back what he has read doesn't take away what the user has amplified.
-    const bool changes = FromPulseVolume(*present) != volume;
-    if (changes) *present = ToPulseVolume(volume);
-    ChangeVolume(target, *present);
-    if (changes) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
+    const uint16_t before = present->Get();
+    present->Set(volume);
+    ChangeVolume(target, present->Raw());
+    if (before != volume) Tell([&](AudioEvents& events) { events.VolumeChanged(target); });
     return true;
 }
 

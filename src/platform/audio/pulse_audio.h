@@ -39,8 +39,8 @@ private:
     struct Device {
         AudioDevice info;
         pa_channel_map channels{};
-        pa_cvolume levels{};                  // their balance
-        pa_volume_t volume = PA_VOLUME_NORM;  // more than that where the user amplifies
+        pa_cvolume levels{};  // their balance
+        PulseVolume volume;
         bool mute = false;
     };
     struct Side {
@@ -57,7 +57,7 @@ private:
     struct Session {
         bool hasVolume = false;  // else the next stream takes over what the server remembers
         bool hasMute = false;    // so too
-        pa_volume_t volume = PA_VOLUME_NORM;
+        PulseVolume volume;
         bool mute = false;
 
         bool IsKnown() const { return hasVolume && hasMute; }

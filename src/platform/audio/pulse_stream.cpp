@@ -170,7 +170,7 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
     int flags = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY;
     const PulseAudio::Session& session = owner.session_;
     pa_cvolume volume;
-    pa_cvolume_set(&volume, 1, session.volume);
+    pa_cvolume_set(&volume, 1, session.volume.Raw());
     if (session.hasMute) flags |= session.mute ? PA_STREAM_START_MUTED : PA_STREAM_START_UNMUTED;
     pa_stream_connect_playback(stream_, device.c_str(), &buffer, pa_stream_flags_t(flags),
                                session.hasVolume ? &volume : nullptr, nullptr);

@@ -35,10 +35,26 @@ inline void Forget(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
-// Each of our 65536 levels survives the way there and back.
-inline pa_volume_t ToPulseVolume(uint16_t volume) {
-    return pa_volume_t((uint64_t{volume} * PA_VOLUME_NORM + 32767) / 65535);
-}
-inline uint16_t FromPulseVolume(pa_volume_t volume) {
-    return uint16_t(std::min<uint64_t>((uint64_t{volume} * 65535 + 32768) / PA_VOLUME_NORM, 65535));
-}
+// A volume of the server's, as ours go from 0 to 65535. Full is what the user has chosen, where he
+// amplifies: neither who turns it down a little nor who writes back what he has read undoes that.
+class PulseVolume {
+public:
+    pa_volume_t Raw() const { return raw_; }
+
+    // Each of our levels survives the way there and back.
+    uint16_t Get() const { return uint16_t((uint64_t{raw_} * 65535 + full_ / 2) / full_); }
+    void Set(uint16_t volume) { raw_ = pa_volume_t((uint64_t{volume} * full_ + 32767) / 65535); }
+
+    // Somebody else has moved it.
+    void Take(pa_volume_t raw) {
+        if (raw == raw_) return;
+        raw_ = raw;
+        full_ = std::max(raw, PA_VOLUME_NORM);
+    }
+
+    bool operator==(const PulseVolume&) const = default;
+
+private:
+    pa_volume_t raw_ = PA_VOLUME_NORM;
+    pa_volume_t full_ = PA_VOLUME_NORM;
+};

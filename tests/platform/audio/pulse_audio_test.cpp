@@ -51,11 +51,17 @@ struct Pulse : testing::TestWithParam<const char*> {
 };
 
 TEST(PulseVolume, EachLevelSurvivesTheServersScale) {
-    for (uint32_t volume = 0; volume <= 65535; ++volume) {
-        ASSERT_EQ(FromPulseVolume(ToPulseVolume(uint16_t(volume))), volume);
+    for (const pa_volume_t full : {PA_VOLUME_NORM, PA_VOLUME_NORM * 3 / 2, PA_VOLUME_MAX}) {
+        PulseVolume level;
+        level.Take(full);
+        for (uint32_t volume = 0; volume <= 65535; ++volume) {
+            level.Set(uint16_t(volume));
+            ASSERT_EQ(level.Get(), volume);
+        }
+        EXPECT_EQ(level.Raw(), full);
+        level.Take(PA_VOLUME_NORM / 2);
+        EXPECT_EQ(level.Get(), 32768);
     }
-    EXPECT_EQ(ToPulseVolume(65535), PA_VOLUME_NORM);
-    EXPECT_EQ(FromPulseVolume(PA_VOLUME_MAX), 65535) << "the user may amplify";
 }
 
 TEST_P(Pulse, ListsDevicesAndFollowsThem) {
@@ -168,7 +174,7 @@ TEST_P(Pulse, MovesOnlyItsOwnVolume) {
     audio.Unsubscribe(events);
 }
 
-TEST_P(Pulse, WhoWritesBackWhatHeReadLeavesWhatTheUserAmplifies) {
+TEST_P(Pulse, WhatTheUserAmplifiesIsFullVolume) {
     PulseAudio audio;
     Events events;
     audio.Subscribe(events);
@@ -185,6 +191,7 @@ TEST_P(Pulse, WhoWritesBackWhatHeReadLeavesWhatTheUserAmplifies) {
         bool mute = false;
         EXPECT_TRUE(audio.GetVolume(target, volume, mute));
         EXPECT_EQ(volume, 65535);
+        audio.SetVolume(target, 32768);
         audio.SetVolume(target, volume);
         audio.SetMute(target, true);
     }
