@@ -258,8 +258,8 @@ TEST_F(VcDecoder, KeepsPaceThroughLossesWhenItsStateIsKept) {
 }
 
 TEST_F(VcDecoder, PlaysTheStreamsOfAnotherEncoder) {
-    for (const auto& [profile, params] : {std::pair("baseline", "slices=3:ref=3"),
-                                          {"main", "slices=3:interlaced=1"}}) {
+    for (const auto& [profile, params] :
+         {std::pair("baseline", "slices=3:ref=3"), {"main", "slices=3:interlaced=1"}}) {
         Open(kVcOptionRtpPayloads | kVcOptionLowDelay);
         const auto stream = EncodeWithX264(180, 140, 40, profile, params);
         if (stream.empty()) GTEST_SKIP() << "no x264";
@@ -291,6 +291,27 @@ TEST_F(VcDecoder, PlaysAStreamWithParameterSetsBeforeEachSlice) {
         ASSERT_EQ(DecodeAll(CutIntoPayloads(units, 500)), tVcResult::Ok);
         ASSERT_EQ(FirstDifference(reference.Decode(picture), output_.picture, 180, 138), "");
     }
+}
+
+TEST_F(VcDecoder, ShowsStreamsThatAreRefreshedWithoutKeyPictures) {
+    const auto stream = EncodeWithX264(176, 144, 90, "main", "intra-refresh=1:keyint=30");
+    if (stream.empty()) GTEST_SKIP() << "no x264";
+    constexpr size_t kFirstSeen = 5, kLost = 50;
+    tReferenceDecoder reference;
+    int shown = 0;
+    for (size_t i = 0; i < stream.size(); ++i) {
+        const tPictureView sent = reference.Decode(stream[i]);
+        if (i < kFirstSeen || i == kLost) continue;
+        const auto payloads = CutIntoPayloads(SplitUnits(stream[i]), 500);
+        for (size_t k = 0; k < payloads.size(); ++k) {
+            const bool after_loss = i == kLost + 1 && k == 0;
+            if (Decode(payloads[k], k + 1 == payloads.size(), after_loss) != tVcResult::Ok)
+                continue;
+            ASSERT_EQ(FirstDifference(sent, output_.picture, 176, 144), "") << i;
+            ++shown;
+        }
+    }
+    EXPECT_GT(shown, 25);
 }
 
 TEST_F(VcDecoder, LosesNoPictureOfAStreamThatReordersThem) {

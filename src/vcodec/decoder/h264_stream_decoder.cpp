@@ -56,6 +56,7 @@ void tH264StreamDecoder::Close() {
     share_.Resize(0);
     assembler_ = {};
     was_fed_key_picture_ = had_key_picture_ = false;
+    refresh_end_.reset();
     origin_ = {};
     picture_ = {};
 }
@@ -84,7 +85,8 @@ tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
 tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     is_broken_ = true;
     if (assembler_.IsRefused()) return tOutcome::Failed;
-    if (!assembler_.HasSlices() || (!was_fed_key_picture_ && !assembler_.IsKey())) {
+    const bool can_begin = assembler_.IsKey() || assembler_.RefreshEnd();
+    if (!assembler_.HasSlices() || (!was_fed_key_picture_ && !can_begin)) {
         return tOutcome::NoPicture;
     }
     // FFmpeg keeps coefficients of a macroblock that broke off and adds them to a later one.
@@ -97,6 +99,7 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     packet_->data = const_cast<uint8_t*>(data.data());
     packet_->size = int(data.size());
     packet_->pts = sent_;
+    origin_.ends_refresh = EndsRefresh();
     origins_[size_t(sent_++) % origins_.size()] = origin_;
     const bool was_taken = avcodec_send_packet(context_.get(), packet_.get()) == 0;
     // It missed the sets of pictures that weren't decoded, and may still have larger ones.
@@ -111,7 +114,20 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::DecodePicture() {
     was_fed_key_picture_ = had_key_picture_ || outcome != tOutcome::Failed;
     is_broken_ = outcome == tOutcome::Failed || frame_->decode_error_flags != 0;
     had_errors_ |= is_broken_;
+    if (is_broken_) refresh_end_.reset();
     return outcome;
+}
+
+// Whether all that was lost before is made good with the assembled picture.
+bool tH264StreamDecoder::EndsRefresh() {
+    if (const auto end = assembler_.RefreshEnd()) {
+        refresh_end_ = end;
+    } else if (origin_.after_loss) {
+        refresh_end_.reset();
+    }
+    if (refresh_end_ != assembler_.FrameNum()) return false;
+    refresh_end_.reset();
+    return true;
 }
 
 tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
@@ -135,6 +151,8 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
 #else  // before FFmpeg 6.1
     picture_.key_frame = frame_->key_frame;
 #endif
+    const tOrigin& origin = origins_[size_t(frame_->pts) % origins_.size()];
+    picture_.key_frame |= origin.ends_refresh;
     if (picture_.key_frame) had_key_picture_ = true;
     if (!had_key_picture_) return tOutcome::NoPicture;
     picture_.crop_left = int32_t(frame_->crop_left);
@@ -142,7 +160,6 @@ tH264StreamDecoder::tOutcome tH264StreamDecoder::Receive() {
     picture_.crop_right = int32_t(frame_->crop_right);
     picture_.crop_bottom = int32_t(frame_->crop_bottom);
 
-    const tOrigin& origin = origins_[size_t(frame_->pts) % origins_.size()];
     picture_.input_time = origin.time;
     const bool is_whole_key = picture_.key_frame && frame_->decode_error_flags == 0;
     picture_.after_loss = origin.after_loss && !is_whole_key;

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -18,7 +19,7 @@ struct AVPacket;
 
 // FFmpeg's H.264 decoder behind a byte stream that arrives in pieces and with gaps. FFmpeg gets
 // whole pictures only; each comes out in the call that ends it. Nothing does before the first key
-// picture.
+// picture, or one from which on all is as good as behind a key picture: it counts as one.
 class tH264StreamDecoder {
 public:
     struct tInput {
@@ -62,9 +63,11 @@ private:
     struct tOrigin {
         int64_t time = kVcNoTime;
         bool after_loss = false;
+        bool ends_refresh = false;  // as good as a key picture
     };
 
     bool OpenFfmpeg();
+    bool EndsRefresh();
     tOutcome DecodePicture();
     tOutcome Receive();
     void ReadQuantisers();
@@ -78,6 +81,7 @@ private:
     bool had_errors_ = false;
     bool is_broken_ = false;  // the last picture, also when it had nothing to decode
     bool exports_quantisers_ = false;
+    std::optional<uint32_t> refresh_end_;  // frame_num of the picture from which on all is new
 
     tOrigin origin_;  // of the picture being assembled
     // Of those that FFmpeg has; a stream of another profile may hold some back.

@@ -119,6 +119,7 @@ void tPictureAssembler::StartNext() {
     size_ = 0;
     slices_.clear();
     last_slice_.reset();
+    refresh_frames_.reset();
     macroblocks_ = 0;
     is_key_ = is_refused_ = is_complete_ = false;
 }
@@ -171,7 +172,35 @@ void tPictureAssembler::Keep(tBytes unit) {
                Type(unit) == uint8_t(h264e_nal_type::Pps)) {
         const tBytes set = sets_.Take(unit);
         picture_.insert(picture_.end(), set.begin(), set.end());
+    } else if (Type(unit) == kSei) {
+        ReadMessages(unit);
     }
+}
+
+void tPictureAssembler::ReadMessages(tBytes unit) {
+    constexpr uint32_t kRecoveryPoint = 6;
+    const tUnitStart start(unit);
+    tBytes rest = start.Bytes();
+    const auto number = [&] {  // each byte of 255 goes on in the next one
+        uint32_t value = 0, byte = 255;
+        for (; byte == 255 && !rest.empty(); rest = rest.subspan(1)) value += byte = rest[0];
+        return value;
+    };
+    while (rest.size() > 2) {
+        const uint32_t type = number(), size = number();
+        if (size > rest.size()) return;
+        if (type == kRecoveryPoint) {
+            tBitReader in(rest.first(size));
+            const uint32_t frames = in.Ue();
+            if (!in.Failed()) refresh_frames_ = frames;
+        }
+        rest = rest.subspan(size);
+    }
+}
+
+std::optional<uint32_t> tPictureAssembler::RefreshEnd() const {
+    if (!refresh_frames_ || !last_slice_) return {};
+    return (FrameNum() + *refresh_frames_) % (1u << frame_num_bits_);
 }
 
 // FFmpeg takes a first slice that comes late or twice for another picture.
@@ -197,5 +226,7 @@ void tPictureAssembler::KeepSlice(tBytes unit) {
     picture_.insert(picture_.begin() + ptrdiff_t(start), std::begin(kStartCode),
                     std::end(kStartCode));
     is_key_ |= Type(unit) == kIdrSlice;
-    macroblocks_ = std::max(macroblocks_, sets_.SequenceOf(*info.picture).macroblocks);
+    const auto& sequence = sets_.SequenceOf(*info.picture);
+    frame_num_bits_ = sequence.frame_num_bits;
+    macroblocks_ = std::max(macroblocks_, sequence.macroblocks);
 }

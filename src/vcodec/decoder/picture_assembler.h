@@ -27,6 +27,10 @@ public:
     std::span<const uint8_t> Picture() const { return {picture_.data(), size_}; }
     bool HasSlices() const { return !slices_.empty(); }
     bool IsKey() const { return is_key_; }
+    // Some senders refresh their pictures part by part and hardly ever send key pictures. The
+    // frame_num at which all is new, if that begins with this picture.
+    std::optional<uint32_t> RefreshEnd() const;
+    uint32_t FrameNum() const { return last_slice_ ? last_slice_->frame_num : 0; }
     uint64_t Macroblocks() const { return macroblocks_; }  // the most that a slice refers to
     // It has slices that nobody here can decode.
     bool IsRefused() const { return is_refused_; }
@@ -53,6 +57,7 @@ private:
     tSliceInfo ReadSlice(std::span<const uint8_t> unit) const;
     bool StartsNextPicture(std::span<const uint8_t> unit, bool is_whole);
     void Keep(std::span<const uint8_t> unit);
+    void ReadMessages(std::span<const uint8_t> unit);
     void KeepSlice(std::span<const uint8_t> unit);
     void Complete();
     size_t StopBefore(size_t start, size_t before);
@@ -78,6 +83,8 @@ private:
     };
     std::vector<tKeptSlice> slices_;  // in the order of the picture
     std::optional<tSlice> last_slice_;
+    std::optional<uint32_t> refresh_frames_;  // that follow until all is new
+    uint32_t frame_num_bits_ = 0;
     uint64_t macroblocks_ = 0;
     bool is_key_ = false, is_refused_ = false, is_complete_ = false;
 };
