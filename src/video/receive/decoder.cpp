@@ -109,12 +109,11 @@ bool tDecoder::DecodeRTP(const RTP_Packet& packet) {
     }
     afterLoss_ = !follows;
     if (afterLoss_) hasKeyPicture_ = false;
-    if (last_ && !keepState_) {
-        if (packet.rtpTimestamp != last_->timestamp && !last_->endsPicture) {
-            LogPrintfSafe(log_, kLogWarnings, "TvVDec [%p]: tDecoder::RetrieveFrame: Reset decoder",
-                          static_cast<void*>(this));
-            if (!Open("tDecoder::tDecoder::RetrieveFrame")) return false;
-        }
+    // Without a loss only the marker is missing: some senders set none.
+    if (afterLoss_ && packet.rtpTimestamp != last_->timestamp && !last_->endsPicture) {
+        LogPrintfSafe(log_, kLogWarnings, "TvVDec [%p]: tDecoder::RetrieveFrame: Reset decoder",
+                      static_cast<void*>(this));
+        if (!Open("tDecoder::tDecoder::RetrieveFrame")) return false;
     }
     last_ = Position{packet.rtpTimestamp, packet.sequence, packet.marker != 0};
     packet_ = &packet;

@@ -107,9 +107,9 @@ TEST(VideoDecoder, ShowsNothingDamaged) {
 }
 
 // What other senders do, and no loss.
-TEST(VideoDecoder, PlaysOnOrAsksForAKeyPicture) {
-    enum class Habit { FillsTheLineWithEmptyPackets, ForgetsAMarker };
-    for (const Habit habit : {Habit::FillsTheLineWithEmptyPackets, Habit::ForgetsAMarker}) {
+TEST(VideoDecoder, PlaysOnWithoutAskingForAKeyPicture) {
+    enum class Habit { FillsTheLineWithEmptyPackets, SetsNoMarkers };
+    for (const Habit habit : {Habit::FillsTheLineWithEmptyPackets, Habit::SetsNoMarkers}) {
         ManualClock clock;
         tQLDecoderImpl decoder({}, clock);
         const auto participant = decoder.RegisterParticipant(7);
@@ -121,7 +121,7 @@ TEST(VideoDecoder, PlaysOnOrAsksForAKeyPicture) {
             packet.arrivalTime = clock.TickMs();
             packet.mediaTimestamp = packet.rtpTimestamp;
             packet.sequence = sequence++;
-            if (habit == Habit::ForgetsAMarker && sent.picture == 5) packet.marker = 0;
+            if (habit == Habit::SetsNoMarkers) packet.marker = 0;
             EXPECT_TRUE(decoder.PushMediaPacket(packet));
             if (!sent.packet.marker) continue;
             if (habit == Habit::FillsTheLineWithEmptyPackets) {
@@ -131,17 +131,14 @@ TEST(VideoDecoder, PlaysOnOrAsksForAKeyPicture) {
             }
             clock.Advance(40);
             decoder.ProcessDecode();
-            if (sent.picture == kSecondKey - 1) {
-                clock.Advance(200);
-                decoder.ProcessDecode();
-                EXPECT_EQ(participant->GetInfo().needsIntra, habit == Habit::ForgetsAMarker);
-            }
+            EXPECT_FALSE(participant->GetInfo().needsIntra);
         }
         clock.Advance(200);
         decoder.ProcessDecode();
         EXPECT_FALSE(participant->GetInfo().needsIntra);
+        // Only the next picture tells that the last one is whole.
         EXPECT_EQ(participant->GetStatistics().totals.pictures,
-                  uint32_t(habit == Habit::ForgetsAMarker ? kPictures - 3 : kPictures));
+                  uint32_t(habit == Habit::SetsNoMarkers ? kPictures - 1 : kPictures));
     }
 }
 
