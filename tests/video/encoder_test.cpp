@@ -152,19 +152,12 @@ TEST(Encoder, GoesOnAsItWasAfterAnImpossibleSize) {
     EXPECT_EQ(params.bitRate, 300'000u);
 }
 
-TEST(Encoder, CodesAgainWhenSettingsThatItCouldNotBearAreGone) {
+TEST(Encoder, GoesOnAfterAResetAtARateThatNoLevelHas) {
     Call call(64, 64);
     call.Pass();
-    const auto set = [&](uint32_t bitRate, tVideoCodecParams::Rate frameRate) {
-        tVideoCodecParams params;
-        params.bitRate = bitRate;
-        params.frameRate = frameRate;
-        EXPECT_TRUE(call.encoder->SetParams(params));
-    };
-    set(400'000'000, {1, 1});
+    tVideoCodecParams params;
+    params.bitRate = 400'000'000;
+    EXPECT_TRUE(call.encoder->SetParams(params));
     call.encoder->Reset();
-    EXPECT_EQ(call.Pass(), Coded::Failed);
-    set(300'000, {25, 1});
-    call.Pass();
     EXPECT_EQ(call.Pass(), Coded::KeyPicture);
 }

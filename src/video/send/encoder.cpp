@@ -322,7 +322,7 @@ Coded tEncoder::EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoP
                       "err = %X",
                       sinceKey_, timeMs, isKey, static_cast<uint32_t>(result));
         keyWanted_ = isKey || result != tVcResult::TimeNotLater;
-        // A reset closed it, and it didn't open with what was set then.
+        // A reset closed it, and there was no memory to open it again.
         if (result == tVcResult::WrongState) VcEncOpen(handle_.get());
         return Coded::Failed;
     }
