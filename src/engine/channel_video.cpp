@@ -3,6 +3,7 @@
 
 #include "base/codec_types.h"
 #include "base/video_codec_traits.h"
+#include "engine/export_frame.h"
 #include "engine/media_engine.h"
 #include "perf/perf_monitor.h"
 #include "video/send/encoder_rate_mode.h"
@@ -127,11 +128,15 @@ uint32_t tChannelVideo::StartSending() {
         return result;
     }
     sending_ = true;
-    tZelSize size{};
-    if (video.GetCaptureFrameSize(size) == ZEL_OK) OnVideoSourceChanged(size);
-    encoder_->SetFrameSource(video.GetCamera().get());
-    log_.Print(kLogFull, "VideoEngine successfully started");
-    return ZEL_OK;
+    const uint32_t result = Guarded([&] {
+        tZelSize size{};
+        if (video.GetCaptureFrameSize(size) == ZEL_OK) OnVideoSourceChanged(size);
+        encoder_->SetFrameSource(video.GetCamera().get());
+        log_.Print(kLogFull, "VideoEngine successfully started");
+        return ZEL_OK;
+    });
+    if (result != ZEL_OK) StopSending();
+    return result;
 }
 
 void tChannelVideo::StopSending() {

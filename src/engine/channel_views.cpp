@@ -16,24 +16,27 @@ void tChannelViews::NoteLeft(uint32_t participant) {
 
 void tChannelViews::Update() {
     const tLockGuard guard(lock_);
-    std::vector<std::shared_ptr<tParticipantSink>> joined;
-    std::vector<uint32_t> left;
-    {
-        const tLockGuard notes(noteLock_);
-        joined.swap(joined_);
-        left.swap(left_);
-    }
-    for (auto& participant : joined) Add(std::move(participant));
+    tLockGuard notes(noteLock_);
+    const std::vector<std::shared_ptr<tParticipantSink>> joined = joined_;
+    const std::vector<uint32_t> left = left_;
+    notes.unlock();
+    for (const auto& participant : joined) Add(participant);
     for (const uint32_t participant : left) Remove(participant);
+    notes.lock();  // only now: where memory is lacking, the next call tries again
+    joined_.erase(joined_.begin(), joined_.begin() + static_cast<ptrdiff_t>(joined.size()));
+    left_.erase(left_.begin(), left_.begin() + static_cast<ptrdiff_t>(left.size()));
+    notes.unlock();
     PlaceDefault();  // somebody may have begun to send
 }
 
-void tChannelViews::Add(std::shared_ptr<tParticipantSink> participant) {
+void tChannelViews::Add(const std::shared_ptr<tParticipantSink>& participant) {
     const uint32_t id = participant->GetId();
+    if (views_.contains(id)) return;  // noted twice, or tried again
+    auto hook = std::make_unique<tVideoDataHook>(hooks_, id, formatChanged_);
     View& view = views_[id];
-    view.hook = std::make_unique<tVideoDataHook>(hooks_, id, formatChanged_);
-    view.participant = std::move(participant);
-    view.participant->AddListener(view.hook.get());
+    view.hook = std::move(hook);
+    view.participant = participant;
+    participant->AddListener(view.hook.get());
 }
 
 void tChannelViews::Remove(uint32_t participant) {

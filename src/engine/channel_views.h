@@ -55,7 +55,7 @@ private:
         uint32_t targetType = 0;
     };
 
-    void Add(std::shared_ptr<tParticipantSink> participant);
+    void Add(const std::shared_ptr<tParticipantSink>& participant);
     void Remove(uint32_t participant);
     uint32_t PlaceDefault();
     uint32_t Show(View& view, const tVideoRenderParams* params);

@@ -1,9 +1,11 @@
 #include "engine/engine_component.h"
 
+#include "engine/export_frame.h"
+
 uint32_t tEngineComponent::Open() {
     const tLockGuard guard(lock_);
     if (++opened_ > 1) return 0;
-    const uint32_t result = OpenImpl();
+    const uint32_t result = Guarded([&] { return OpenImpl(); });
     if (result != 0) Close();
     return result;
 }
@@ -23,7 +25,7 @@ void tEngineComponent::CloseAll() {
 uint32_t tEngineComponent::Start() {
     const tLockGuard guard(lock_);
     if (++started_ > 1) return 0;
-    const uint32_t result = StartImpl();
+    const uint32_t result = Guarded([&] { return StartImpl(); });
     if (result != 0) Stop();
     return result;
 }

@@ -12,7 +12,7 @@
 // its work through one of these, which add the checks that follow: the calling thread, the engine,
 // the channel.
 
-// Nothing is thrown into client code.
+// For what must end in a result code: nothing is thrown into client code.
 template <typename Call>
 uint32_t Guarded(Call&& call) noexcept {
     try {

@@ -4,6 +4,7 @@
 #include <cstdarg>
 
 #include "base/text.h"
+#include "engine/export_frame.h"
 #include "engine/media_engine.h"
 
 namespace {
@@ -99,11 +100,10 @@ uint32_t tMediaChannel::SetDumpFile(const char* fileName) {
 uint32_t tMediaChannel::Start(const tZelAudioStart& start, bool hostsKnown) {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::Start[%s]", GetName(), KindName());
     if (IsStarted()) return ZEL_RUNNING;
-    uint32_t result;
-    {
+    const uint32_t result = Guarded([&] {
         const tLockGuard guard(lock_);
-        result = StartCommon(start, hostsKnown);
-    }
+        return StartCommon(start, hostsKnown);
+    });
     if (result == ZEL_OK) {
         log_.Print(kLogWarnings, "%s: tMediaChannel::Start[%s]: channel is started", GetName(),
                    KindName());

@@ -14,6 +14,8 @@
 #include "engine/wire.h"
 #include "platform/thread.h"
 #include "rtp/session_end.h"
+#include "video/receive/ql_decoder_impl.h"
+#include "video/receive/trace_codec.h"
 
 namespace {
 
@@ -113,6 +115,39 @@ TEST(Scarcity, ANewcomerIsHeardAsSoonAsThereIsMemory) {
         EXPECT_TRUE(end.session.ReceiveRtp(from, second)) << ssrc;
         EXPECT_EQ(end.media.size(), 1u) << ssrc;
         EXPECT_EQ(end.peersAdded.size(), ssrc) << ssrc;
+    }
+    EXPECT_GT(failures, 5u);
+}
+
+// The same for pictures.
+TEST(Scarcity, ANewcomerIsSeenAsSoonAsThereIsMemory) {
+    uint32_t failures = 0;
+    for (uint32_t failing = 1; failing < 40; ++failing) {
+        ManualClock clock;
+        tQLDecoderImpl decoder({}, clock);
+        decoder.GetCodecManager().Register(tTraceDecoder::Descriptor());
+        tTracePayload payload{.key = 1};
+        RTP_Packet packet;
+        packet.codecType = kTraceCodec;
+        packet.source = 3;
+        packet.marker = 1;
+        packet.payload = reinterpret_cast<uint8_t*>(&payload);
+        packet.payloadSize = sizeof payload;
+        allocations = 0;
+        for (; payload.picture < 10; ++payload.picture, ++packet.sequence, clock.Advance(40)) {
+            packet.arrivalTime = clock.TickMs();
+            packet.mediaTimestamp = packet.rtpTimestamp = payload.picture * 3600;
+            failingShare = allocations < failing ? failing : 0;
+            try {
+                decoder.RegisterParticipant(3);
+                decoder.PushMediaPacket(packet);
+                decoder.ProcessDecode();
+            } catch (const std::bad_alloc&) {
+                ++failures;
+            }
+            failingShare = 0;
+        }
+        EXPECT_GT(decoder.GetParticipant(3)->GetStatistics().totals.pictures, 3u) << failing;
     }
     EXPECT_GT(failures, 5u);
 }

@@ -13,9 +13,11 @@ tQLDecoderImpl::~tQLDecoderImpl() {
 
 std::shared_ptr<tParticipantSink> tQLDecoderImpl::RegisterParticipant(uint32_t id) {
     const tLockGuard guard(lock_);
-    std::shared_ptr<tParticipantSink>& participant = participants_[id];
-    const bool isNew = !participant;
-    if (isNew) participant = std::make_shared<tParticipantSink>(id, context_);
+    const auto known = participants_.find(id);
+    const bool isNew = known == participants_.end();
+    const auto participant =
+        isNew ? std::make_shared<tParticipantSink>(id, context_) : known->second;
+    if (isNew) participants_.emplace(id, participant);
     LogPrintfSafe(context_->log.get(), kLogWarnings,
                   isNew ? "Decoder: tQLDecoderImpl::RegisterParticipant: New participant %u is "
                           "registered"

@@ -118,14 +118,14 @@ bool tVideoRxBuffer::PushParity(tPooledPacket packet) {
 }
 
 bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
-    started_ = true;
     startedAt_ = now;
     highest_ = packet->sequence;
     taken_ = highest_ >= 1 && highest_ <= kOpeningPackets ? 0 : highest_ - 1;
     lastArrival_ = takenArrival_ = now;
     lastTimestamp_ = Timestamp(*packet);
     margin_.Start(lastTimestamp_, now);
-    return Insert(std::move(packet));
+    started_ = Insert(std::move(packet));  // last: where memory is lacking, the next one starts it
+    return started_;
 }
 
 // One packet with another number or time may be anybody's. Several in a row that go on from each

@@ -34,8 +34,9 @@ tQLEncoderImpl::~tQLEncoderImpl() {
 bool tQLEncoderImpl::SetFrameSource(tiFrameSource* source) {
     LogPrintfSafe(log_.get(), kLogFull, "Encoder: tQLEncoderImpl::SetFrameSource(%d)",
                   source != nullptr);
-    tiFrameSource* const before = source_.exchange(source);
+    tiFrameSource* const before = source_;
     if (before == source) return true;
+    source_ = nullptr;
     if (before) {
         before->RemoveListener(this);
         LogPrintfSafe(log_.get(), kLogFull,
@@ -43,6 +44,7 @@ bool tQLEncoderImpl::SetFrameSource(tiFrameSource* source) {
     }
     if (!source) return true;
     const bool added = source->AddListener(this);
+    if (added) source_ = source;
     LogPrintfSafe(log_.get(), added ? kLogFull : kLogErrors,
                   "Encoder: tQLEncoderImpl::SetFrameSource: %sregister in new source",
                   added ? "" : "can't ");

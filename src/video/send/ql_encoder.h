@@ -133,7 +133,8 @@ private:
     std::unique_ptr<tiVideoEncoder> codec_;
     tVideoCodecParams kept_;  // of the built-in codec, while another one is used
     tImageFormat format_;     // that the codec takes; none before its first picture
-    tImageFormat refused_;    // the last that it didn't take
+    tImageFormat refused_;    // the last that it didn't take, and when
+    uint32_t refusedAt_ = 0;
     // As asked for; the codec gets less where limits say so.
     Size size_;
     Speed speed_ = Speed::Normal;

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr uint32_t kTryAgainMs = 1000;
+
 void Take(tQLEncoderParams& to, const tQLEncoderParams& from) {
     if (from.codecType) to.codecType = from.codecType;
     if (from.pixelPercent) to.pixelPercent = from.pixelPercent;
@@ -209,7 +211,9 @@ void tQLEncoderImpl::ApplyLimits() {
 // that takes the new format: else the old one waits for its own to come back.
 bool tQLEncoderImpl::UseFormat(const tImageFormat& format) {
     if (format == format_) return true;
-    if (format == refused_) return false;
+    // Perhaps it only lacked memory.
+    const uint32_t now = clock_.TickMs();
+    if (format == refused_ && now - refusedAt_ < kTryAgainMs) return false;
     LogPrintfSafe(log_.get(), kLogFull,
                   "Encoder: tQLEncoderImpl::OnFrameSourceParamsChanged: try set image format to "
                   "size=%u,%u strd=%u",
@@ -231,6 +235,7 @@ bool tQLEncoderImpl::UseFormat(const tImageFormat& format) {
         LogPrintfSafe(log_.get(), kLogErrors,
                       "Encoder: tQLEncoderImpl::CheckParamsChanged: Update image format failed");
         refused_ = format;
+        refusedAt_ = now;
         return false;
     }
     if (fresh) codec_ = std::move(fresh);

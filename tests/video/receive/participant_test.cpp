@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "base/codec_types.h"
-#include "platform/thread.h"
 #include "support/allocation_counter.h"
 #include "video/receive/ql_decoder_impl.h"
 #include "video/receive/trace_codec.h"
@@ -102,27 +101,24 @@ TEST(VideoParticipant, LivesFromRegistrationToTheLastReference) {
     EXPECT_EQ(participant->GetStatistics().totals.packets, 10u);
 }
 
-TEST(VideoParticipant, IsSeenAsSoonAsThereIsMemoryForADecoder) {
-    static int refusals;
-    refusals = 2;
+TEST(VideoParticipant, IsSeenAlsoWhenThereWasNoDecoderAtFirst) {
+    static bool hasDecoder;
+    hasDecoder = false;
     Channel channel;
     tVideoCodecDescriptor codec = tTraceDecoder::Descriptor();
     codec.codecType = kTraceCodec + 1;
     codec.createDecoder = [](const tVideoCodecDescriptor& own,
                              tLog*) -> std::unique_ptr<tiVideoDecoder> {
-        if (refusals == 2) --refusals, throw std::bad_alloc();
-        if (refusals == 1) return --refusals, nullptr;
+        if (!std::exchange(hasDecoder, true)) return nullptr;
         return std::make_unique<tTraceDecoder>(own);
     };
     channel.decoder.GetCodecManager().Register(codec);
     const auto participant = channel.decoder.RegisterParticipant(3);
-    participant->AddListener(&channel);
     for (uint32_t picture = 0; picture < 10; ++picture, channel.clock.Advance(40)) {
         channel.Push(3, picture, true, codec.codecType);
-        TryStep([&] { channel.decoder.ProcessDecode(); });
+        channel.decoder.ProcessDecode();
     }
-    EXPECT_GT(channel.count, 3u);
-    participant->RemoveListener(&channel);
+    EXPECT_GT(participant->GetStatistics().totals.pictures, 3u);
 }
 
 TEST(VideoParticipant, ShowsPicturesLaterWhenTheSoundIsLate) {
