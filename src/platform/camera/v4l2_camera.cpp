@@ -40,6 +40,13 @@ V4l2Camera::~V4l2Camera() {
 }
 
 CameraError V4l2Camera::SetMode(size_t index, uint32_t& interval) {
+    const CameraError error = TakeMode(index, interval);
+    // Some drivers keep a camera for whoever set a mode, until he asks for no buffers.
+    UnmapBuffers();
+    return error;
+}
+
+CameraError V4l2Camera::TakeMode(size_t index, uint32_t& interval) {
     const V4l2Mode& mode = modes_[index];
     v4l2_format format{};
     format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
@@ -86,7 +93,7 @@ CameraError V4l2Camera::Start(Sink sink) {
     isSilent_ = false;
     // The driver keeps one mode for all programs: another one may have used the camera meanwhile.
     uint32_t interval = interval_;
-    CameraError error = SetMode(mode_, interval);
+    CameraError error = TakeMode(mode_, interval);
     if (error == CameraError::None) error = MapBuffers();
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (error == CameraError::None && !calls_.Ask(fd_, VIDIOC_STREAMON, &type))

@@ -35,6 +35,7 @@ public:
 private:
     using Buffer = std::span<uint8_t>;
 
+    CameraError TakeMode(size_t index, uint32_t& interval);
     bool SetInterval(const V4l2Mode& mode, uint32_t& interval);
     CameraError MapBuffers();
     void UnmapBuffers();

@@ -84,6 +84,7 @@ public:
     }
 
     const Format& Present() const { return format_; }
+    bool IsFree() const { return isFree_; }  // for other programs
 
     const std::vector<Format> formats;
     uint32_t abilities = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
@@ -240,6 +241,7 @@ private:
     int Set(v4l2_format& wanted) {
         v4l2_pix_format& pix = wanted.fmt.pix;
         if (buffers_ > 0) return EBUSY;
+        isFree_ = false;
         const Format* format = Find(pix.pixelformat, pix.width, pix.height);
         format_ = answer ? *answer : format ? *format : formats.front();
         pix.pixelformat = format_.pixelFormat;
@@ -252,6 +254,7 @@ private:
 
     int Request(v4l2_requestbuffers& request) {
         buffers_ = request.count;
+        isFree_ = buffers_ == 0;
         queued_.clear();
         if (memory_ < 0) memory_ = memfd_create("camera", MFD_CLOEXEC);
         return ftruncate(memory_, static_cast<off_t>(buffers_) * BufferSize()) ? ENOMEM : 0;
@@ -281,6 +284,7 @@ private:
     uint32_t buffers_ = 0;
     bool streaming_ = false;
     bool gone_ = false;
+    bool isFree_ = true;
     bool broken_ = false;
     std::deque<v4l2_buffer> queued_, done_;
 };

@@ -202,11 +202,12 @@ TEST_F(V4l2, AnotherProgramsCameraIsBusy) {
     }
 }
 
-TEST_F(V4l2, KeepsItsModeWhenAnotherProgramUsedTheCameraMeanwhile) {
+TEST_F(V4l2, LeavesTheCameraToOtherProgramsWhileItIsStoppedAndKeepsItsMode) {
     Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize},
          {V4L2_PIX_FMT_MJPEG, 32, 24, 10, 0, 4 * kYuyvSize}});
-    ASSERT_EQ(Start(0), CameraError::None);
-    camera->Stop();
+    uint32_t interval = 333333;
+    ASSERT_EQ(camera->SetMode(0, interval), CameraError::None);
+    EXPECT_TRUE(driver->IsFree());
     v4l2_format other{};
     other.fmt.pix.width = 32;
     other.fmt.pix.height = 24;
