@@ -25,7 +25,7 @@ void tGainThread::Start() {
         const tLockGuard valuesGuard(values_);
         cached_ = true;
         for (Gain* const gain : {&mic_, &speaker_, &mute_}) {
-            gain->known = ReadMixer(*gain, gain->value);
+            ReadMixer(*gain, gain->value);
             gain->pending = false;
         }
     }
@@ -56,7 +56,6 @@ uint32_t tGainThread::Get(Gain& gain) {
 void tGainThread::Set(Gain& gain, uint32_t value) {
     const tLockGuard guard(values_);
     gain.value = value;
-    gain.known = true;
     gain.pending = cached_;
     if (!cached_) WriteMixer(gain, value);
 }
@@ -69,7 +68,7 @@ void tGainThread::RefreshSource() {
     input_.RefreshSelectedSource();
 }
 
-bool tGainThread::ReadMixer(const Gain& gain, uint32_t& value) {
+void tGainThread::ReadMixer(const Gain& gain, uint32_t& value) {
     if (gain.kind == Gain::Kind::Mic) RefreshSource();
     uint16_t volume = 0;
     bool mute = false;
@@ -77,7 +76,6 @@ bool tGainThread::ReadMixer(const Gain& gain, uint32_t& value) {
                            : gain.kind == Gain::Kind::Speaker ? output_.GetVolume(volume)
                                                               : output_.GetMute(mute);
     if (result == kDeviceOk) value = gain.kind == Gain::Kind::Mute ? mute : volume;
-    return result == kDeviceOk;
 }
 
 void tGainThread::WriteMixer(const Gain& gain, uint32_t value) {
@@ -105,7 +103,7 @@ void tGainThread::Follow(Gain& gain) {
         return;
     }
     if (gain.kind == Gain::Kind::Speaker) output_.LevelVolumes(uint16_t(gain.value));
-    if (ReadMixer(gain, gain.value)) gain.known = true;
+    ReadMixer(gain, gain.value);
 }
 
 void tGainThread::ThreadProc() {
@@ -116,9 +114,7 @@ void tGainThread::ThreadProc() {
     }
     const tLockGuard guard(values_);
     cached_ = false;
-    // Never a gain that nobody has set or seen: a device that returns would fall silent.
-    for (const Gain* const gain : {&mic_, &speaker_, &mute_}) {
-        if (gain->known && (gain->pending || gain->kind != Gain::Kind::Mute))
-            WriteMixer(*gain, gain->value);
-    }
+    // Nothing else: the user may have moved the others since.
+    for (const Gain* const gain : {&mic_, &speaker_, &mute_})
+        if (gain->pending) WriteMixer(*gain, gain->value);
 }

@@ -29,13 +29,12 @@ private:
     struct Gain {
         enum class Kind { Mic, Speaker, Mute } kind;
         uint32_t value = 0;
-        bool known = false;    // set by the client or read from the mixer
         bool pending = false;  // the mixer doesn't have it yet
     };
 
     uint32_t Get(Gain& gain);
     void Set(Gain& gain, uint32_t value);
-    bool ReadMixer(const Gain& gain, uint32_t& value);
+    void ReadMixer(const Gain& gain, uint32_t& value);  // which stays when there is none
     void WriteMixer(const Gain& gain, uint32_t value);
     void Follow(Gain& gain);
     void RefreshSource();

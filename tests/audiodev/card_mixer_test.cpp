@@ -247,4 +247,12 @@ TEST_F(CardDevices, KeepBothVolumesOfTheSpeakerTogether) {
     EXPECT_TRUE(Soon([&] { return events.Told(kMicVolumeValue, 65535); }));
 }
 
+TEST_F(CardDevices, LeaveVolumesAloneThatNobodyMoves) {
+    user.Set("Master Playback Volume", 40);
+    user.Set("PCM Playback Volume", 255);
+    Start();
+    devices->Close();  // before the gain thread's first look
+    EXPECT_EQ(user.Get("Master Playback Volume"), 40);
+}
+
 }  // namespace
