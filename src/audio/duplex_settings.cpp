@@ -226,31 +226,19 @@ void tDuplexSettings::ResetCustomMode() {
 
 // ---- forced modes
 
-// Microphone and speaker with clocks of their own: what is played can't be taken out of what is
-// heard.
+// Microphones and speakers with clocks of their own need none: the device layer follows their
+// drift.
 void tDuplexSettings::AdaptToDevices() {
     const tLockGuard state(stateLock_);
     if (measured_) return;
     const tForced before{GetMode(), GetAutoMode(), path_.GetGainControl()};
-    const bool usbInput = devices_.IsInputUsbOrBluetooth();
-    const bool usbOutput = devices_.IsOutputUsbOrBluetooth();
+    if (IsHeadset(before.mode) || !IsCustomPhone()) return RestoreForcedMode();
 
-    if (!IsHeadset(before.mode) && usbInput != usbOutput) {
-        const tLogScope scope(&log_, kLogWarnings, "SetMode(AM_HALF_DUPLEX_FD)");
-        SetMode(kSpeakerMute);
-        SetAutoMode(false);
-        if (saved_) RunGainControl(saved_->gainControl);
-    } else if (!IsHeadset(before.mode) && usbInput && usbOutput && IsCustomPhone()) {
-        const tLogScope scope(&log_, kLogWarnings,
-                              "SetMode(AM_CUSTOM_CYPRESS) for Cypress USB Phone");
-        SetAutoMode(false);
-        SetMode(kCustomDevice);
-        RunGainControl(false);
-        devices_.SetMicGain(65535);
-    } else {
-        RestoreForcedMode();
-        return;
-    }
+    const tLogScope scope(&log_, kLogWarnings, "SetMode(AM_CUSTOM_CYPRESS) for Cypress USB Phone");
+    SetAutoMode(false);
+    SetMode(kCustomDevice);
+    RunGainControl(false);
+    devices_.SetMicGain(65535);
     if (!saved_) saved_ = before;
 }
 

@@ -44,8 +44,8 @@ struct tSolvaneParams {
     uint8_t GainControl = 0;
 };
 
-// The duplex processor's settings, in the numbers of the control interface. Some pairs of devices
-// force a mode; it ends with them. The state lock guards it.
+// The duplex processor's settings, in the numbers of the control interface. One telephone
+// forces a mode, which ends with it. The state lock guards it.
 class tDuplexSettings {
 public:
     tDuplexSettings(tLog& log, tLock& stateLock, tSamplePath& path, tExtendedIOImpl& mixer,

@@ -210,11 +210,17 @@ TEST_F(SpeechEnhTest, ADeviceThatCantBeOpenedIsRefusedAndTheOldOneComesBack) {
     EXPECT_EQ(control.GetStatus(), 0) << "the speaker goes on";
 }
 
-TEST_F(SpeechEnhTest, AUsbDeviceOnOneSideForcesAMode) {
-    const AudioDevice usb{"usb", "Usb", "\\\\?\\usb#vid_046d&pid_0a44#usb"};
-    backend->SetDevices(Dir::Capture, {{"mic", "Mic", ""}, usb});
-    EXPECT_TRUE(audio.SelectDevice(Dir::Capture, "Usb"));
-    EXPECT_EQ(GetParams().Mode, kSpeakerMute);
+TEST_F(SpeechEnhTest, OnlyATelephoneThatNeedsItForcesAMode) {
+    const AudioDevice webcam{"webcam", "Webcam", "\\\\?\\usb#vid_046d&pid_0a44#webcam"};
+    const AudioDevice phone{"phone", "Phone", "\\\\?\\usb#vid_04b4&pid_0306#phone"};
+    backend->SetDevices(Dir::Capture, {{"mic", "Mic", ""}, webcam, phone});
+    backend->SetDevices(Dir::Render, {{"speaker", "Speaker", ""}, phone});
+    EXPECT_TRUE(audio.SelectDevice(Dir::Capture, "Webcam"));
+    EXPECT_EQ(GetParams().Mode, kFullDuplex) << "both ends are heard while both speak";
+
+    EXPECT_TRUE(audio.SelectDevice(Dir::Capture, "Phone"));
+    EXPECT_TRUE(audio.SelectDevice(Dir::Render, "Phone"));
+    EXPECT_EQ(GetParams().Mode, kCustomDevice);
     EXPECT_EQ(GetParams().AutoMode, 0);
     EXPECT_TRUE(audio.SelectDevice(Dir::Capture, "Mic"));
     EXPECT_EQ(GetParams().Mode, kFullDuplex);
