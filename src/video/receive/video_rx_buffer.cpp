@@ -25,6 +25,7 @@ constexpr float kMostDelay = 2000;
 constexpr uint32_t kMostLagMs = 1000;
 constexpr uint32_t kOvertakenMs = 40;
 constexpr uint32_t kLongestParityWait = 400;
+constexpr uint32_t kLongestLead = 400;
 
 uint32_t Timestamp(const RTP_Packet& packet) {
     return static_cast<uint32_t>(packet.mediaTimestamp);
@@ -122,7 +123,8 @@ bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
     highest_ = packet->sequence;
     taken_ = highest_ >= 1 && highest_ <= kOpeningPackets ? 0 : highest_ - 1;
     lastArrival_ = takenArrival_ = now;
-    lastTimestamp_ = Timestamp(*packet);
+    lastTimestamp_ = newestTimestamp_ = Timestamp(*packet);
+    lead_ = 0;
     margin_.Start(lastTimestamp_, now);
     started_ = Insert(std::move(packet));  // last: where memory is lacking, the next one starts it
     return started_;
@@ -166,7 +168,19 @@ bool tVideoRxBuffer::PushAhead(tPooledPacket packet, uint32_t now) {
     highest_ = packet->sequence;
     lastArrival_ = now;
     lastTimestamp_ = Timestamp(*packet);
+    FollowOrder();
     return Insert(std::move(packet));
+}
+
+void tVideoRxBuffer::FollowOrder() {
+    const auto behind = static_cast<int32_t>(newestTimestamp_ - lastTimestamp_) / 90;
+    if (behind > 0) {
+        // Those that are shown first come one after the other, too.
+        lead_ = std::clamp<uint32_t>(2 * behind, lead_, kLongestLead);
+    } else if (behind < 0) {
+        newestTimestamp_ = lastTimestamp_;
+        lead_ = lead_ * 63 / 64;  // it was only a step of the sender's clock
+    }
 }
 
 // The first packets may have lain in a socket that was open before the call began. Later ones set
@@ -242,7 +256,8 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due, uint32_t heldMs) {
 
     const RTP_Packet& first = *queue_.Front();
     const float least =
-        std::max({static_cast<float>(retransmission_.Hold()), parityHold_, kLeastDelay});
+        std::max({static_cast<float>(retransmission_.Hold()), parityHold_, kLeastDelay}) +
+        static_cast<float>(lead_);
     const tPlayoutMargin::Plan plan = margin_.MakePlan(Timestamp(first), first.arrivalTime, least);
     due = first.arrivalTime + static_cast<int32_t>(plan.delay);
     const uint32_t longestStay = static_cast<uint32_t>(std::max(plan.delay, 0.0f)) +
@@ -251,9 +266,15 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due, uint32_t heldMs) {
         Restart();
         return nullptr;
     }
-    if (static_cast<int32_t>(now - due) < 0) return nullptr;
+    const uint32_t decodedAt = due - lead_;
+    if (static_cast<int32_t>(now - decodedAt) < 0) {
+        due = decodedAt;
+        return nullptr;
+    }
     if (const uint16_t gap = Gap()) {
-        if (WaitForMissing(now, due) || WaitForParity(now, due, plan.margin)) return nullptr;
+        if (WaitForMissing(now, decodedAt) || WaitForParity(now, decodedAt, plan.margin)) {
+            return nullptr;
+        }
         counters_.lost += gap;
         lastHole_ = {static_cast<uint16_t>(taken_ + 1), gap, first.arrivalTime};
         if (first.nackTime != 0) retransmission_.OnNoAnswer();

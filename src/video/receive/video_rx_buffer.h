@@ -91,6 +91,7 @@ private:
     bool Place(tPooledPacket packet, uint32_t now);
     bool PushStray(tPooledPacket packet, uint32_t now);
     bool PushAhead(tPooledPacket packet, uint32_t now);
+    void FollowOrder();
     void CatchUp();
     bool PushLate(tPooledPacket packet, uint32_t now);
     bool Insert(tPooledPacket packet);
@@ -121,6 +122,10 @@ private:
     uint16_t taken_ = 0;        // the last taken; before the first, the one before the lowest
     uint32_t lastArrival_ = 0;  // of the packet `highest_`
     uint32_t lastTimestamp_ = 0;
+    uint32_t newestTimestamp_ = 0;
+    // Some senders code pictures before others that are shown first. So many ms before its time
+    // each is then decoded, and so much longer it waits.
+    uint32_t lead_ = 0;
 
     uint32_t takenDue_ = 0;
     uint32_t takenArrival_ = 0;

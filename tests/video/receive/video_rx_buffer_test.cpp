@@ -108,6 +108,21 @@ TEST(VideoRxBuffer, DoesntTakeItsOwnStandstillForASlowLine) {
     EXPECT_EQ(b.Run(41).back(), sequence);
 }
 
+// Each third picture comes before two that are predicted from it and shown first.
+TEST(VideoRxBuffer, PicturesInAnotherOrderAreThereInTime) {
+    Buffer b;
+    constexpr uint32_t kShown[] = {3, 1, 2};
+    for (uint32_t i = 0; i < 60; ++i) {
+        b.Push(static_cast<uint16_t>(i), (i / 3 * 3 + kShown[i % 3]) * 3600);
+        for (int ms = 0; ms < 40; ++ms) {
+            b.clock.Advance(1);
+            uint32_t due = 0;
+            if (!b.buffer.Take(due) || i < 30) continue;
+            EXPECT_GE(static_cast<int32_t>(due - b.clock.TickMs()), 0) << i;
+        }
+    }
+}
+
 TEST(VideoRxBuffer, AsksForLostPacketsUntilTheyCome) {
     Buffer b;
     for (const uint16_t sequence : {1, 2, 3, 5, 6}) b.Push(sequence, 0);
