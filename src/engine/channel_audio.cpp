@@ -203,6 +203,12 @@ void tChannelAudio::RemoveParticipant(uint32_t id) {
     receiveStatistics_.RemoveSource(id);
 }
 
+// Without a decoder he costs the audio thread nothing.
+void tChannelAudio::SetAside(uint32_t id) {
+    RemoveParticipant(id);
+    AddParticipant(id);
+}
+
 bool tChannelAudio::GetTimestamp(uint32_t& timestamp) {
     timestamp = encoder_->GetTimestamp();
     return true;

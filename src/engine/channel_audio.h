@@ -58,6 +58,7 @@ public:
     bool IsOutdated(const RTP_Packet& packet) const override;
     void AddParticipant(uint32_t id) override;
     void RemoveParticipant(uint32_t id) override;
+    void SetAside(uint32_t id) override;
     void PushReceivedPacket(const RTP_Packet& packet) override;
     void ResetStatistics(uint32_t participant) override;
     uint32_t FindCodecByName(const char* name, uint32_t& codecType) override;

@@ -46,8 +46,9 @@ public:
     // On the send thread without locks: nobody wants to have the packet any more.
     virtual bool IsOutdated(const RTP_Packet&) const { return false; }
 
-    virtual void AddParticipant(uint32_t id) = 0;                   // session
-    virtual void RemoveParticipant(uint32_t id) = 0;                // session
+    virtual void AddParticipant(uint32_t id) = 0;     // session
+    virtual void RemoveParticipant(uint32_t id) = 0;  // session
+    virtual void SetAside(uint32_t /*id*/) {}         // session; he is silent, and others speak
     virtual void PushReceivedPacket(const RTP_Packet& packet) = 0;  // session
     virtual void ResetStatistics(uint32_t participant) = 0;         // channel
     // In both directions, so that a dump begins with pictures that can be decoded. Channel.

@@ -23,7 +23,7 @@ tMediaChannel::tMediaChannel(tMediaEngine& engine, uint32_t handle, tMediaKind k
       handle_(handle),
       kind_(kind),
       name_(MakeName(kind, handle)),
-      newcomers_(engine.GetRawPool()),
+      newcomers_(engine.GetRawPool(), [this](uint32_t silent) { part_.SetAside(silent); }),
       queue_(engine.GetRawPool(), handle),
       audio_(kind == kAudioKind ? std::make_unique<tChannelAudio>(*this) : nullptr),
       video_(kind == kVideoKind ? std::make_unique<tChannelVideo>(*this) : nullptr),

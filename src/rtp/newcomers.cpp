@@ -8,11 +8,16 @@ namespace {
 
 constexpr int kFarthest = 100;        // in sequence, with losses and in any order
 constexpr uint32_t kUsefulMs = 1000;  // later the first packet would only hold the others up
+constexpr int32_t kSilentMs = 1000;
 
 }  // namespace
 
 tNewcomers::Answer tNewcomers::Judge(const RTP_Packet& packet, tPooledPacket& first) {
-    if (known_.contains(packet.source)) return Answer::Known;
+    const auto known = known_.find(packet.source);
+    if (known != known_.end()) {
+        known->second = packet.arrivalTime;
+        return Answer::Known;
+    }
     if (packet.isFec) return Answer::Waits;  // numbered apart, and no use alone
 
     const auto place = std::ranges::find(places_, packet.source, &Place::source);
@@ -25,14 +30,27 @@ tNewcomers::Answer tNewcomers::Judge(const RTP_Packet& packet, tPooledPacket& fi
         return Answer::Waits;
     }
     const int distance = static_cast<int16_t>(packet.sequence - place->sequence);
-    if (distance == 0 || std::abs(distance) > kFarthest) {
+    if (distance == 0 || std::abs(distance) > kFarthest || !MakeRoom(packet.arrivalTime)) {
         Keep(packet, *place);
         return Answer::Waits;
     }
     if (packet.arrivalTime - place->arrival <= kUsefulMs) first = std::move(place->packet);
     *place = {};
-    known_.insert(packet.source);
+    known_[packet.source] = packet.arrivalTime;
     return Answer::Welcome;
+}
+
+bool tNewcomers::MakeRoom(uint32_t now) {
+    if (known_.size() < kMostKnown) return true;
+    const auto silence = [&](const auto& known) {
+        return static_cast<int32_t>(now - known.second);
+    };
+    const auto silent = std::ranges::max_element(known_, {}, silence);
+    if (silence(*silent) < kSilentMs) return false;
+    const uint32_t source = silent->first;
+    known_.erase(silent);
+    forget_(source);
+    return true;
 }
 
 void tNewcomers::Keep(const RTP_Packet& packet, Place& place) {

@@ -1,8 +1,11 @@
 #include "rtp/newcomers.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/pool.h"
+
+using testing::Contains;
+using testing::Not;
 
 namespace {
 
@@ -10,7 +13,8 @@ using Answer = tNewcomers::Answer;
 
 struct Newcomers : testing::Test {
     tRawPool pool{9000};
-    tNewcomers newcomers{pool};
+    std::vector<uint32_t> setAside;
+    tNewcomers newcomers{pool, [this](uint32_t source) { setAside.push_back(source); }};
     tPooledPacket first;
 
     Answer Judge(uint32_t source, uint16_t sequence, uint32_t arrival, bool parity = false) {
@@ -54,6 +58,27 @@ TEST_F(Newcomers, AreWelcomeWithTheirSecondPacket) {
         newcomers.Forget(source);
         EXPECT_EQ(Judge(source, 9, 0), Answer::Waits) << c.what;
     }
+}
+
+TEST_F(Newcomers, TakeThePlaceOfTheSilentWhenThereAreTooMany) {
+    const auto speaks = [&](uint32_t source, uint32_t ms) {
+        const auto sequence = uint16_t(ms / 20);
+        Judge(source, sequence, ms);
+        return Judge(source, sequence + 1, ms + 20) != Answer::Waits;
+    };
+    EXPECT_TRUE(speaks(1, 0));
+    EXPECT_TRUE(speaks(2, 0));
+    uint32_t welcome = 2, stranger = 100;
+    for (uint32_t ms = 100; ms < 5000; ++ms) {
+        if (ms % 20 == 0) {
+            EXPECT_TRUE(speaks(1, ms));
+        }
+        welcome += speaks(stranger++, ms);
+    }
+    EXPECT_EQ(setAside.size(), welcome - tNewcomers::kMostKnown);
+    EXPECT_LE(welcome, 6 * tNewcomers::kMostKnown);
+    EXPECT_THAT(setAside, Contains(2));
+    EXPECT_THAT(setAside, Not(Contains(1)));
 }
 
 TEST_F(Newcomers, GetThroughAFloodThatTakesNoMoreMemory) {
