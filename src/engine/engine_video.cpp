@@ -6,6 +6,7 @@
 
 #include "base/owed_calls.h"
 #include "base/text.h"
+#include "engine/export_frame.h"
 #include "engine/media_engine.h"
 #include "engine/process_state.h"
 
@@ -335,7 +336,9 @@ uint32_t tEngineVideo::OpenPreview(const tVideoRenderParams& params) {
     if (!preview_) preview_ = CreateRenderSink(params.type, pool_, EngineEvents());
     previewType_ = params.type;
     uint32_t result = ZEL_FAILED;
-    if (preview_) result = preview_->Open({params, capture_, 0, 0, kPreviewEvents});
+    if (preview_) {
+        result = Guarded([&] { return preview_->Open({params, capture_, 0, 0, kPreviewEvents}); });
+    }
     if (result == ZEL_OK && !wasOpen)
         result = Start();
     else if (result != ZEL_OK && wasOpen)

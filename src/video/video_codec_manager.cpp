@@ -4,6 +4,7 @@
 
 #include <array>
 #include <iterator>
+#include <set>
 
 #include "base/codec_types.h"
 #include "base/log.h"
@@ -94,24 +95,23 @@ std::unique_ptr<tiVideoDecoder> tVideoCodecManagerImpl::CreateDecoder(uint32_t c
 }
 
 bool VideoCodecTakesSize(uint32_t codecType, uint32_t width, uint32_t height) {
-    using Question = std::array<uint32_t, 3>;
+    using Size = std::array<uint32_t, 3>;
     struct Known {
         tLock lock{LockRank::CodecList, "video codec sizes"};
-        std::map<Question, bool> answers;
+        std::set<Size> sizes;
     };
-    auto& [lock, answers] = PerProcess([] { return new Known; });
+    auto& [lock, sizes] = PerProcess([] { return new Known; });
 
-    const Question question{codecType, width, height};
+    const Size size{codecType, width, height};
     {
         const tLockGuard guard(lock);
-        const auto answer = answers.find(question);
-        if (answer != answers.end()) return answer->second;
+        if (sizes.contains(size)) return true;
     }
     const auto encoder = tVideoCodecManagerImpl().CreateEncoder(codecType, nullptr);
     tVideoCodecParams params;
     params.codedSize = {width, height};
-    const bool taken = encoder && encoder->SetParams(params);
+    if (!encoder || !encoder->SetParams(params)) return false;
     const tLockGuard guard(lock);
-    answers.emplace(question, taken);
-    return taken;
+    sizes.insert(size);
+    return true;
 }

@@ -33,6 +33,6 @@ private:
     std::map<uint32_t, tVideoCodecDescriptor> codecs_;
 };
 
-// Whether the built-in encoder of that type takes pictures of exactly this size. Asks a real one
-// the first time, and remembers the answer for good.
+// Whether the built-in encoder of that type takes pictures of exactly this size. Asks a real one,
+// and remembers what it took. It may refuse for want of memory.
 bool VideoCodecTakesSize(uint32_t codecType, uint32_t width, uint32_t height);
