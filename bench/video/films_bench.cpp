@@ -1,6 +1,6 @@
 // Our encoder, as calls use it, beside x264 with its superfast preset: a page that scrolls, a
 // camera that pans, a film that goes on after a pause. 640x480 at 30 pictures a second and 800
-// kbit/s.
+// kbit/s, at each of our speeds.
 #include <benchmark/benchmark.h>
 
 extern "C" {
@@ -30,8 +30,9 @@ double ProcessorSeconds() {
 
 class tOurs : tiVideoPacketSink {
 public:
-    tOurs() {
+    explicit tOurs(tVideoCodecParams::Speed speed) {
         tVideoCodecParams params;
+        params.speed = speed;
         params.codedSize = {kWidth, kHeight};
         params.sourceFormat = MakeImageFormat(kI420, kWidth, kHeight);
         params.frameRate = {kPerSecond, 1};
@@ -185,7 +186,7 @@ void Pause(tTestPicture& picture, int number) {
 
 void Films(benchmark::State& state, void (*draw)(tTestPicture&, int)) {
     for (auto _ : state) {
-        tOurs ours;
+        tOurs ours(tVideoCodecParams::Speed(state.range()));
         tX264 x264;
         if (!x264.IsOpen()) return state.SkipWithError("this FFmpeg has no x264");
         tViewer of_ours, of_x264;
@@ -207,8 +208,12 @@ void Films(benchmark::State& state, void (*draw)(tTestPicture&, int)) {
         state.counters["time_ratio"] = our_time / x264_time;
     }
 }
-BENCHMARK_CAPTURE(Films, Scroll, Scroll)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Films, Pan, Pan)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Films, Pause, Pause)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+void Speeds(benchmark::internal::Benchmark* films) {
+    films->ArgName("speed")->DenseRange(0, 2)->Iterations(1)->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(Films, Scroll, Scroll)->Apply(Speeds);
+BENCHMARK_CAPTURE(Films, Pan, Pan)->Apply(Speeds);
+BENCHMARK_CAPTURE(Films, Pause, Pause)->Apply(Speeds);
 
 }  // namespace

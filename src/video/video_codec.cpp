@@ -14,7 +14,6 @@ void tVideoCodecParams::Take(const tVideoCodecParams& other) {
     take(codedSize, other.codedSize);
     take(payloadSize, other.payloadSize);
     take(sourceFormat, other.sourceFormat);
-    take(rateControlMode, other.rateControlMode);
     take(bufferPercent, other.bufferPercent);
     take(qualityPercent, other.qualityPercent);
     take(alternateReferences, other.alternateReferences);

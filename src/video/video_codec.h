@@ -38,10 +38,9 @@ struct tVideoCodecParams {
     std::optional<Size> codedSize{};
     std::optional<uint32_t> payloadSize{};       // bytes of an RTP payload at most
     std::optional<tImageFormat> sourceFormat{};  // of the pictures that come
-    std::optional<uint32_t> rateControlMode{};
-    std::optional<uint32_t> bufferPercent{};    // of the rate control's buffer, 0 to 100
-    std::optional<uint32_t> qualityPercent{};   // the worst that is allowed, 0 to 100
-    std::optional<bool> alternateReferences{};  // every second picture is none
+    std::optional<uint32_t> bufferPercent{};     // of the rate control's buffer, 0 to 100
+    std::optional<uint32_t> qualityPercent{};    // the worst that is allowed, 0 to 100
+    std::optional<bool> alternateReferences{};   // every second picture is none
 
     // Only read: the scene needs less than the rate.
     bool lowActivity = false;

@@ -14,8 +14,11 @@ using Coded = tiVideoEncoder::Coded;
 // An encoder with a decoder behind it.
 class Call : tiVideoPacketSink {
 public:
-    Call(int width, int height) {
-        for (int i = 0; i < kFilm; ++i) DrawScene(film_.emplace_back(width, height), 0, i);
+    using Draw = void (*)(tTestPicture& picture, int number);
+    static void Scene(tTestPicture& picture, int number) { DrawScene(picture, 0, number); }
+
+    Call(int width, int height, Draw draw = Scene) {
+        for (int i = 0; i < kFilm; ++i) draw(film_.emplace_back(width, height), i);
 
         encoder = tVideoCodecManagerImpl().CreateEncoder(CT_VIDEO_H264, nullptr);
         tVideoCodecParams params;
@@ -122,6 +125,28 @@ TEST(Encoder, KeepsTheRateAndMakesPayloadsToSuitIt) {
         EXPECT_LE(call.largest, c.payload);
     }
     EXPECT_EQ(call.decoded, call.pictures) << "a new rate needs no new start";
+}
+
+TEST(Encoder, FasterWaysOfCodingAreFitToLookAt) {
+    const auto text = [](tTestPicture& picture, int i) { DrawText(picture, 6 * i); };
+    const auto cut = [](tTestPicture& picture, int i) { DrawScene(picture, i / 6, i); };
+    for (const Call::Draw draw : {Call::Draw(text), Call::Draw(cut)}) {
+        for (const auto speed :
+             {tVideoCodecParams::Speed::ProfileA, tVideoCodecParams::Speed::ProfileB}) {
+            Call call(352, 288, draw);
+            tVideoCodecParams params;
+            params.speed = speed;
+            params.bitRate = 500'000;
+            ASSERT_TRUE(call.encoder->SetParams(params));
+            for (int i = 0; i < 75; ++i) call.Pass();
+            double error = 0;
+            for (int i = 0; i < 25; ++i) {
+                call.Pass();
+                error += call.Error() / 25;
+            }
+            EXPECT_LT(error, 4);
+        }
+    }
 }
 
 TEST(Encoder, CountsTheKeyIntervalInTime) {

@@ -44,6 +44,8 @@ struct tVcEncSettings {
     int32_t reference_frames = 1;  // the short-term reference and all long-term slots
 };
 
+// The engine uses the first one. The others keep each picture near its share of the rate, which
+// makes what is new in it very coarse.
 enum class tVcRcMode : uint32_t {
     Picture = 0,  // one quantiser for each picture, in a single pass
     Buffer = 1,   // one for each macroblock, in two passes

@@ -26,7 +26,6 @@ tVideoCodecParams DefaultParams() {
     params.extraRatePercent = 0;
     params.codedSize = {352, 288};
     params.payloadSize = kMaxPayload;
-    params.rateControlMode = 0;
     params.bufferPercent = 15;
     params.qualityPercent = 0;
     params.alternateReferences = true;
@@ -67,9 +66,10 @@ void FillSettings(const tVideoCodecParams& params, tVcEncSettings& settings) {
     settings.height = static_cast<int32_t>(params.codedSize->height);
     settings.max_packet_size = kMaxPayload;
     settings.reference_frames = 2;
-    settings.options = params.speed == Speed::ProfileB ? 0
-                                                       : kVcOptionDeblocking | kVcOptionIntra4x4 |
-                                                             kVcOptionPartitions | kVcOptionSubpel;
+    // What costs the most time for what it brings goes first.
+    settings.options = kVcOptionSubpel;
+    if (params.speed != Speed::ProfileB) settings.options |= kVcOptionDeblocking;
+    if (params.speed == Speed::Normal) settings.options |= kVcOptionIntra4x4 | kVcOptionPartitions;
 }
 
 void FillParams(const tVideoCodecParams& params, int32_t bufferSize, tVcEncParams& to) {
@@ -81,7 +81,6 @@ void FillParams(const tVideoCodecParams& params, int32_t bufferSize, tVcEncParam
     to.key_interval = 0;  // we count in time
     to.payload_size = static_cast<int32_t>(*params.payloadSize);
     to.speed_level = params.speed == Speed::Normal ? 0 : params.speed == Speed::ProfileA ? 2 : 3;
-    to.rc_mode = tVcRcMode{*params.rateControlMode};
     to.rc_buffer_size = bufferSize;
 }
 
@@ -134,7 +133,6 @@ tEncoder::Handle tEncoder::Open(const tVideoCodecParams& params) {
     if (!Check(VcEncSetParams(created, &coding), Caller(), "Can't set encoder params")) return {};
 
     tVcPrefilterSettings filter;
-    filter.smoothing = params.speed == Speed::ProfileB;
     filter.temporal_hold = *params.motionDetection;
     if (!Check(VcEncSetPrefilter(created, &filter), Caller(),
                "Can't set encoder prefilter settings") ||
@@ -224,9 +222,6 @@ tVideoCodecParams tEncoder::Complete(const tVideoCodecParams& changes) const {
     next.extraRatePercent = (std::min(*next.extraRatePercent, 500u) + 4) / 5 * 5;
     next.bufferPercent = std::min(*next.bufferPercent, 100u);
     next.qualityPercent = std::min(*next.qualityPercent, 100u);
-    if (changes.speed && changes.speed != params_.speed && !changes.rateControlMode) {
-        next.rateControlMode = changes.speed == Speed::Normal ? 0 : 3;
-    }
     if (changes.payloadSize) {
         next.payloadSize = std::min<uint32_t>(*changes.payloadSize, kMaxPayload);
     } else if (changes.bitRate) {

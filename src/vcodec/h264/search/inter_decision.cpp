@@ -33,6 +33,7 @@ private:
     void TestSkip();
     void DecideSkip();
     void TryCandidates();
+    void TryNeighbours();
     void TryPredicted(h264e_mv position);
     void TryCandidate(h264e_mv position);
     void TryPictureShift();
@@ -114,10 +115,12 @@ void tInterDecision::TestSkip() {
     window.edge_flag = true;
     const uint8_t* prediction = window.origin;
     int pitch = window.plane->pitch;
-    if (ctx_.IsTwoPass()) {
+    if (ctx_.IsTwoPass() || ctx_.params.search_effort < 0) {
         const int offset = ctx_.params.mb_qp_offset_cb ? ctx_.mb_qp_offsets[size_t(mb_.index)] : 0;
         const int qp = std::clamp(ctx_.rc.qp - offset, 0, kMaxQp);
         zero_ = h264e_zero_block_test(prediction, pitch, mb_.src_luma, qp, sad8_);
+        // Alone, that test leaves traces where text has moved on.
+        if (!ctx_.IsTwoPass()) zero_.has_large_sum |= int(zero_.sad) > 16 * qp;
     } else {
         alignas(16) uint8_t interpolated[16 * 16];
         const int fraction = 4 * (skip_.y & 3) + (skip_.x & 3);
@@ -155,8 +158,11 @@ void tInterDecision::TryCandidates() {
     a_.mode = h264e_mb_mode::P16x16;
     best_sad_ = best_cost_ = int(zero_.sad);
     TryPredicted(a_.predicted);
-    if (!ctx_.params.neighbour_candidates) return;
+    if (ctx_.params.neighbour_candidates) TryNeighbours();
+    if (best_sad_ > kPoorMatch) TryPictureShift();
+}
 
+void tInterDecision::TryNeighbours() {
     h264e_mv tried[6] = {a_.predicted - a_.place};
     int count = 1;
     const auto offer = [&](h264e_mv mv) {
@@ -171,7 +177,6 @@ void tInterDecision::TryCandidates() {
     }
     offer({});
     for (int i = 1; i < count; ++i) TryCandidate(a_.place + tried[i]);
-    if (best_sad_ > kPoorMatch) TryPictureShift();
 }
 
 // No descent from small vectors finds text that scrolls by more than a few rows at once.
