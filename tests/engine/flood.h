@@ -1,6 +1,6 @@
 #pragma once
 
-// Packets from sources that nobody knows, two each.
+// Packets from sources that nobody knows, each only once.
 
 #include <algorithm>
 #include <atomic>
@@ -36,8 +36,7 @@ private:
             voice.resize(8);
             PutBig32(voice, random_());
             voice.resize(voice.size() + 640, 1);
-            for (int packet = 0; packet < 2; ++packet, ++voice[3])
-                push_(channel_, ZEL_PACKET_RTP, voice.data(), uint32_t(voice.size()));
+            push_(channel_, ZEL_PACKET_RTP, voice.data(), uint32_t(voice.size()));
             if (ms % 31 == 0) Introduce();
             std::this_thread::sleep_until(start + milliseconds(ms));
         }

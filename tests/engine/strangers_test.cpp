@@ -1,4 +1,4 @@
-// A call in the middle of a flood: packets from sources that nobody knows, two each.
+// A call in the middle of a flood: packets from sources that nobody knows, each only once.
 #include <gtest/gtest.h>
 
 #include "engine/client_kit.h"
