@@ -272,26 +272,6 @@ TEST_F(VcDecoder, PlaysTheStreamsOfAnotherEncoder) {
     }
 }
 
-// It takes the first picture apart. From the next key picture on each comes with the one behind it.
-TEST_F(VcDecoder, SeesThatASenderMarksEachSliceLikeAPicturesEnd) {
-    const auto stream = EncodeWithX264(180, 140, 30);
-    if (stream.empty()) GTEST_SKIP() << "no x264";
-    constexpr uint32_t kSecondKey = 10;
-    tReferenceDecoder reference;
-    uint16_t number = 0;
-    for (uint32_t i = 0; i < stream.size(); ++i) {
-        const tPictureView before = i > 0 ? reference.Decode(stream[i - 1]) : tPictureView{};
-        int pictures = 0;
-        for (const tPayload& unit : SplitUnits(stream[i])) {
-            const auto payload = CutIntoPayloads({unit}, 60'000).front();
-            pictures += Receive({payload, number++, 40 * i, IsSlice(unit)});
-        }
-        if (i <= kSecondKey) continue;
-        ASSERT_EQ(pictures, 1) << i;
-        ASSERT_EQ(FirstDifference(before, output_.picture, 180, 140), "") << i;
-    }
-}
-
 // As some senders are commonly set up.
 TEST_F(VcDecoder, PlaysAStreamWithParameterSetsBeforeEachSlice) {
     const auto stream = EncodeWithX264(180, 138, 12);

@@ -67,14 +67,10 @@ tH264StreamDecoder::tResult tH264StreamDecoder::Decode(const tInput& input) {
     if (input.after_loss) assembler_.OnLoss();
     do {
         const auto rest = input.data.subspan(result.consumed);
-        const size_t taken = assembler_.Append(rest, input.ends_picture && !ends_are_wrong_);
+        const size_t taken = assembler_.Append(rest, input.ends_picture);
         result.consumed += taken;
         if (taken > 0 && input.time != kVcNoTime) origin_.time = input.time;
         origin_.after_loss |= input.after_loss;  // also when what was lost is the picture's end
-        if (assembler_.ContinuesLast()) {
-            ends_are_wrong_ = true;
-            origin_.after_loss = true;
-        }
         if (!assembler_.IsComplete()) break;
         const tOutcome outcome = DecodePicture();
         result.has_errors |= is_broken_;

@@ -81,7 +81,6 @@ private:
     bool had_errors_ = false;
     bool is_broken_ = false;  // the last picture, also when it had nothing to decode
     bool exports_quantisers_ = false;
-    bool ends_are_wrong_ = false;  // some senders call the end of each slice that of the picture
     std::optional<uint32_t> refresh_end_;  // frame_num of the picture from which on all is new
 
     tOrigin origin_;  // of the picture being assembled

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "vcodec/h264/syntax/nal.h"
 
@@ -119,10 +118,10 @@ void tPictureAssembler::StartNext() {
     picture_.clear();
     size_ = 0;
     slices_.clear();
-    ended_slice_ = std::exchange(last_slice_, {});
+    last_slice_.reset();
     refresh_frames_.reset();
     macroblocks_ = 0;
-    is_key_ = is_refused_ = is_complete_ = continues_last_ = false;
+    is_key_ = is_refused_ = is_complete_ = false;
 }
 
 tPictureAssembler::tSliceInfo tPictureAssembler::ReadSlice(tBytes unit) const {
@@ -157,8 +156,6 @@ bool tPictureAssembler::StartsNextPicture(tBytes unit, bool is_whole) {
         if (info.needs_more_bytes && !is_whole) return false;
         if (info.picture) {
             if (last_slice_ && *last_slice_ != info.slice) return true;
-            continues_last_ |=
-                !last_slice_ && ended_slice_ == info.slice && info.first_macroblock > 0;
             last_slice_ = info.slice;
         }
     } else if (last_slice_ && (Type(unit) == kSei || Type(unit) == kDelimiter)) {

@@ -34,8 +34,6 @@ public:
     uint64_t Macroblocks() const { return macroblocks_; }  // the most that a slice refers to
     // It has slices that nobody here can decode.
     bool IsRefused() const { return is_refused_; }
-    // The picture before it was ended too early: its slices go on here.
-    bool ContinuesLast() const { return continues_last_; }
 
     void StartNext();
 
@@ -83,10 +81,10 @@ private:
         uint32_t first_macroblock;
         size_t start;  // in the picture
     };
-    std::vector<tKeptSlice> slices_;                  // in the order of the picture
-    std::optional<tSlice> last_slice_, ended_slice_;  // the latter of the picture before
-    std::optional<uint32_t> refresh_frames_;          // that follow until all is new
+    std::vector<tKeptSlice> slices_;  // in the order of the picture
+    std::optional<tSlice> last_slice_;
+    std::optional<uint32_t> refresh_frames_;  // that follow until all is new
     uint32_t frame_num_bits_ = 0;
     uint64_t macroblocks_ = 0;
-    bool is_key_ = false, is_refused_ = false, is_complete_ = false, continues_last_ = false;
+    bool is_key_ = false, is_refused_ = false, is_complete_ = false;
 };
