@@ -277,7 +277,7 @@ uint32_t tEngineVideo::SetUsualCaptureSize() {
         capture_->SetParams({MakeImageFormat(kI420, size.width, size.height), {}, shaped});
     if (result == ZEL_OK) return result;
     const bool found = std::ranges::any_of(modes_.Formats(), [&](const tImageFormat& format) {
-        return capture_->SetParams({format, {}}) == ZEL_OK;
+        return SetCaptureSize({format.width, format.height}) == ZEL_OK;
     });
     return found ? uint32_t{ZEL_OK} : result;
 }

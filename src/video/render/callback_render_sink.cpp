@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/owed_calls.h"
+#include "platform/thread.h"
 
 uint32_t tCallbackRenderSink::OpenSurface() {
     return Params().render.type == RENDER_TYPE_CALLBACK ? ZEL_OK : ZEL_FAILED;
@@ -12,12 +13,15 @@ uint32_t tCallbackRenderSink::OpenSurface() {
 void tCallbackRenderSink::CloseSurface() {
     const tRenderSinkParams& params = Params();
     if (!params.render.close) return;
-    events_.Post(params.events,
-                 [close = params.render.close, context = params.render.target.context,
-                  channel = params.channel, participant = params.participant] {
-                     const tClientCallScope scope(ClientCall::Event);
-                     close(context, channel, participant);
-                 });
+    // Destructors come here too: without memory the client doesn't hear of it.
+    TryStep([&] {
+        events_.Post(params.events,
+                     [close = params.render.close, context = params.render.target.context,
+                      channel = params.channel, participant = params.participant] {
+                         const tClientCallScope scope(ClientCall::Event);
+                         close(context, channel, participant);
+                     });
+    });
 }
 
 void tCallbackRenderSink::Render(const tVideoFrameRef& frame, bool) {
