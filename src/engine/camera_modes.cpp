@@ -1,6 +1,7 @@
 #include "engine/camera_modes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <iterator>
 
@@ -37,6 +38,15 @@ void tCameraModes::AddSize(const tZelSize& size) {
         return other.width <= size.width && other.height <= size.height;
     });
     sizes_.insert(smaller, size);
+}
+
+tZelSize tCameraModes::GetUsualSize(tCaptureImpl& capture) {
+    const FrameRate asked = capture.GetParams().rate;
+    const auto usual = std::ranges::find_if(sizes_, [&](const tZelSize& size) {
+        const std::vector<float>& rates = GetRates(capture, size);
+        return !rates.empty() && std::lround(rates.front()) * asked.denominator >= asked.numerator;
+    });
+    return usual == sizes_.end() ? sizes_.front() : *usual;
 }
 
 const std::vector<float>& tCameraModes::GetRates(tCaptureImpl& capture, const tZelSize& size) {

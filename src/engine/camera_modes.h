@@ -15,6 +15,9 @@ public:
 
     const std::vector<tImageFormat>& Formats() const { return formats_; }
     const std::vector<tZelSize>& Sizes() const { return sizes_; }  // largest first
+    // The largest that comes as often as is asked for: without compression a bus has no room for
+    // many large pictures. There must be one size.
+    tZelSize GetUsualSize(tCaptureImpl& capture);
     const std::vector<float>& GetRates(tCaptureImpl& capture,
                                        const tZelSize& size);  // fastest first
 

@@ -272,7 +272,7 @@ uint32_t tEngineVideo::SetCaptureSize(const tZelSize& size) {
 uint32_t tEngineVideo::SetUsualCaptureSize() {
     // The client's callback has no shape of its own.
     const bool shaped = !capture_->IsInputCallbackMode() && !modes_.Sizes().empty();
-    const tZelSize size = shaped ? FitIn(kUsualSize, modes_.Sizes().front()) : kUsualSize;
+    const tZelSize size = shaped ? FitIn(kUsualSize, modes_.GetUsualSize(*capture_)) : kUsualSize;
     const uint32_t result =
         capture_->SetParams({MakeImageFormat(kI420, size.width, size.height), {}, shaped});
     if (result == ZEL_OK) return result;

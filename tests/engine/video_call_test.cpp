@@ -754,10 +754,12 @@ TEST_F(Cameras, KeepTheirShapeUntilSomebodyChoosesASize) {
     } const cases[] = {{"I420 1280x720 20\nI420 640x360 20\nI420 352x288 20\n", 352, 198},
                        {"I420 640x480 20\n", 352, 264},
                        {"I420 320x240 20\n", 320, 240},
-                       {"I420 480x640 20\n", 216, 288}};
+                       {"I420 480x640 20\n", 216, 288},
+                       // Without compression the bus has no room for large pictures.
+                       {"YUY2 1280x720 10\nYUY2 640x480 30\n", 352, 264}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.modes);
-        const std::string name = "Shape" + std::to_string(c.height);
+        const std::string name = "Shape" + std::to_string(&c - cases);
         std::ofstream(folder_ / (name + ".pattern")) << c.modes;
         ASSERT_TRUE(WaitFor([&] { return ZelVideoSetCaptureDevice(name.c_str()) == 0; }));
         tZelVideoEncoder encoder{};

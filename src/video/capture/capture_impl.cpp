@@ -237,6 +237,7 @@ uint32_t tCaptureImpl::SetParams(const tCaptureParams& params) {
 
 // While the source stands still.
 uint32_t tCaptureImpl::TakeSettings(const tCaptureSettings& wanted) {
+    const FrameRate rate = source_->GetFrameRate();
     const uint32_t result = source_->SetSettings(wanted);
     if (result != ZEL_OK) {
         log_->Print(kLogErrors,
@@ -248,7 +249,7 @@ uint32_t tCaptureImpl::TakeSettings(const tCaptureSettings& wanted) {
     }
     const tCaptureSettings old = std::exchange(settings_, wanted);
     LogParams(*log_, "params has been set", settings_);
-    Announce(old.format != wanted.format, old.rate != wanted.rate);
+    Announce(old.format != wanted.format, source_->GetFrameRate() != rate);
     return ZEL_OK;
 }
 
