@@ -164,6 +164,25 @@ TEST(H264Encoder, AFilmThatGoesOnAfterAPauseDoesntFloodTheLine) {
     EXPECT_LT(longest, 0.5);
 }
 
+TEST(H264Encoder, AStillSceneBecomesFinerLittleByLittle) {
+    h264e_params params = CallParams(352, 288);
+    params.bitrate_kbps = 64;
+    params.rc_buffer_size = 32000;
+    params.min_qp = 16;
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture picture(352, 288);
+    DrawScene(picture, 0, 0);
+    tReferenceDecoder decoder;
+    for (int i = 0; i < 250; ++i) {
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+        if (i > 0) {
+            EXPECT_LT(PictureBits(*ctx), 64000 * 0.4) << i;
+        }
+        ASSERT_EQ(FirstDifference(*ctx, decoder.Decode(AccessUnit(*ctx))), "");
+    }
+    EXPECT_GT(LumaPsnr(*ctx, picture), 44);
+}
+
 // By a few rows for each picture, or by three lines at once as a mouse wheel does.
 TEST(H264Encoder, ScrolledTextStaysReadable) {
     for (const auto& [rows, pictures] : {std::pair(6, 1), {-6, 1}, {42, 6}}) {

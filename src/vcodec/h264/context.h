@@ -46,6 +46,8 @@ struct h264e_context {
     h264e_picture recon;
     const h264e_picture* ref_pic = nullptr;
     h264e_picture_shift shift;  // from there
+    // With so many in a slice group, what has hardly changed waits for the next picture.
+    uint32_t refinement_bits = UINT32_MAX;
     std::vector<h264e_nal> nals;
     bool motion_detected = false;
 

@@ -198,6 +198,27 @@ void CodeMacroblocks(h264e_context& ctx, const h264e_frame& frame) {
     }
 }
 
+bool IsStill(const h264e_context& ctx) {
+    constexpr int kStill = 2;
+    const std::span<const uint8_t> thumbnail = ctx.recon.Thumbnail();
+    return ctx.ref_pic && SceneDifference(thumbnail, ctx.ref_pic->Thumbnail()) <=
+                              kStill * int64_t(thumbnail.size());
+}
+
+// Else a still scene would become finer all at once, as soon as the quantiser allows it, and the
+// next movement would wait behind that.
+void LimitRefinement(h264e_context& ctx) {
+    ctx.refinement_bits = UINT32_MAX;
+    if (ctx.IsTwoPass() || !IsStill(ctx)) return;
+    ctx.refinement_bits = uint32_t(h264e_ratecontrol_refinement(ctx.rc) / ctx.pps.num_slice_groups);
+}
+
+bool HasReachedLimit(const h264e_context& ctx) {
+    return std::ranges::any_of(ctx.mbctx, [&](const h264e_mb_context& mb) {
+        return mb.bs.BitsWritten() > ctx.refinement_bits;
+    });
+}
+
 void CodePicture(h264e_context& ctx, const h264e_frame& frame) {
     ctx.nals.clear();
     OpenWriters(ctx);
@@ -210,11 +231,7 @@ void CodePicture(h264e_context& ctx, const h264e_frame& frame) {
 // What moves again after a pause, or comes with a cut, may take many times more than there is room
 // for in front of the line. True when the picture shall be coded again, with a higher QP.
 bool IsTooLarge(h264e_context& ctx) {
-    constexpr int kStill = 2;
-    const std::span<const uint8_t> thumbnail = ctx.recon.Thumbnail();
-    const bool is_still = ctx.ref_pic && SceneDifference(thumbnail, ctx.ref_pic->Thumbnail()) <=
-                                             kStill * int64_t(thumbnail.size());
-    if (ctx.IsTwoPass() || is_still) return false;
+    if (ctx.IsTwoPass() || IsStill(ctx)) return false;
     int64_t bits = 0;
     for (int group = 0; group < ctx.pps.num_slice_groups; ++group) {
         bits += ctx.mbctx[size_t(group)].bs.BitsWritten();
@@ -310,6 +327,7 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
     if (ctx.params.mb_qp_offset_cb) AskForQpOffsets(ctx);
     CheckScene(ctx, last);
     if (store < 0) SaveOnUnstoredPicture(ctx, reference_index);
+    LimitRefinement(ctx);
     CodePicture(ctx, frame);
     // How much a coarser quantiser saves depends on the picture: with text little.
     for (int tries = 0; tries < 3 && IsTooLarge(ctx); ++tries) CodePicture(ctx, frame);
@@ -319,6 +337,7 @@ bool h264e_encode_picture(h264e_context& ctx, const h264e_frame& input, int refe
         return false;
     }
 
+    if (store >= 0) ctx.rc.is_refining = HasReachedLimit(ctx);
     StorePicture(ctx, store);
     SettleRate(ctx, timestamp_us);
     return true;

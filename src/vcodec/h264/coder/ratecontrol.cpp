@@ -146,6 +146,10 @@ bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits, bool is_idr)
     return true;
 }
 
+int32_t h264e_ratecontrol_refinement(const h264e_ratecontrol& rc) {
+    return int32_t(std::max<int64_t>(rc.bitrate / 4 - rc.waiting, rc.frame_bits));
+}
+
 void h264e_ratecontrol_add_bits(h264e_ratecontrol& rc, const h264e_bitstream& bs) {
     rc.pic_bits += int32_t(bs.BitsWritten());
 }
@@ -176,7 +180,7 @@ void h264e_ratecontrol_end_frame(h264e_ratecontrol& rc, int32_t timestamp_ms, bo
     rc.buffer_fullness = int32_t(keeps ? std::clamp<int64_t>(fullness, INT32_MIN, INT32_MAX)
                                        : ClampFullness(rc, fullness));
 
-    if (overflows || rc.overflow_flag) step = std::max(step, 0);
+    if (overflows || rc.overflow_flag || rc.is_refining) step = std::max(step, 0);
     rc.overflow_flag = overflows;
     // Without the floor a still scene would wind the QP down without end, and the first movement
     // after it would be sent at many times the bit rate.

@@ -22,6 +22,7 @@ struct h264e_ratecontrol {
     int32_t pic_target = 0;
     int32_t buffer_fullness = 0, buffer_size = 0;
     bool overflow_flag = false;
+    bool is_refining = false;    // the next picture goes on with the same QP
     int64_t waiting = 0;         // in front of a line that is a fifth faster than the rate
     int32_t last_timestamp = 0;  // ms
     int32_t mb_count = 0;
@@ -55,6 +56,8 @@ void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol
 // When the picture took more than may wait in front of the line: starts it again with a higher QP.
 // Else, and when there is none, false.
 bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits, bool is_idr);
+// What a picture may take that only shows the last one finer.
+int32_t h264e_ratecontrol_refinement(const h264e_ratecontrol& rc);
 void h264e_ratecontrol_add_bits(h264e_ratecontrol& rc, const h264e_bitstream& bs);
 // After all writers were added. A timestamp of 0 is none.
 void h264e_ratecontrol_end_frame(h264e_ratecontrol& rc, int32_t timestamp_ms, bool overflow_skip,

@@ -134,6 +134,9 @@ void tInterDecision::TestSkip() {
                                         ctx_.rc.prev_qp, sad8_);
     }
     std::copy_n(sad8_, 4, skip_sad8_);
+    if (mb_.bs.BitsWritten() > ctx_.refinement_bits && zero_.sad <= kPoorMatch) {
+        zero_ = {.sad = zero_.sad};
+    }
     if (MustSkip()) zero_ = {};
     a_.cost = uint16_t(zero_.sad);
 }
