@@ -257,9 +257,9 @@ ZEL_API uint32_t zelCPUMonSetParams(const tCPUMonParams* params);
 typedef struct tSolvaneSettings {
     uint8_t echo_cancellation;
     /* What is done against the echo that the filter leaves. 3: little, so both ends are heard while
-     * both speak; the usual one, and the answer when cancellation is off. 2: much, at each
-     * frequency where there may be some. 1: only one end is heard at a time. 0: always the
-     * strongest noise suppression, in place of such switching. 16: the engine chose it for a
+     * both speak; the usual one, and the answer when cancellation is off. 2: all that can be, so
+     * only one end is heard at a time. 1: much, which cuts a tenth of a near voice then. 0: always
+     * the strongest noise suppression, in place of such switching. 16: the engine chose it for a
      * telephone that needs its own. */
     uint32_t mode;
     uint32_t echo_path; /* 0 short, 1 long */
