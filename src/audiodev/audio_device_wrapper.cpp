@@ -59,7 +59,7 @@ int32_t tAudioDeviceWrapper::OpenCapture(const tAudioDeviceParams& params) {
     return result;
 }
 
-int32_t tAudioDeviceWrapper::StartRenderDevice(const tAudioDeviceParams& params, bool isDistant) {
+int32_t tAudioDeviceWrapper::StartRenderDevice(const tAudioDeviceParams& params, bool isRadio) {
     const tLockGuard guard(renderLock_);
     if (render_.active) return kDeviceOk;
     const uint32_t bufferMs = DurationMs(params.renderBytes, params.renderRate);
@@ -87,8 +87,8 @@ int32_t tAudioDeviceWrapper::StartRenderDevice(const tAudioDeviceParams& params,
                            params.renderBytes * 500.0 / params.renderRate);
     render_.rate = params.renderRate;
     render_.bufferMs = bufferMs;
-    render_.targetMs = isDistant ? 100 : 50;
-    render_.minimumMs = render_.firstMinimumMs = isDistant ? 70 : 35;
+    render_.targetMs = isRadio ? 100 : 50;
+    render_.minimumMs = render_.firstMinimumMs = isRadio ? 70 : 35;
     render_.needyMs = clock_.TickMs();
     render_.intervalMs = 5;
     render_.services = 1100;

@@ -29,8 +29,8 @@ public:
     int32_t OpenRender(const tAudioDeviceParams& params);
     int32_t OpenCapture(const tAudioDeviceParams& params);
 
-    // What runs already goes on. A distant device, by USB or radio, gets a longer lead.
-    int32_t StartRenderDevice(const tAudioDeviceParams& params, bool isDistant);
+    // What runs already goes on. A radio takes its sound in bursts, and gets a longer lead.
+    int32_t StartRenderDevice(const tAudioDeviceParams& params, bool isRadio);
     int32_t StartCaptureDevice(const tAudioDeviceParams& params);
 
     void StopRender();  // and close

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "audiodev/device_names.h"
 #include "audiodev/endpoint_volume_mixer.h"
 #include "audiodev/session_volume_mixer.h"
 #include "audiodev/wave_in_mixer.h"
@@ -149,7 +150,9 @@ int32_t AudioInterface::OpenRender() {
 }
 
 int32_t AudioInterface::StartDevices() {
-    int32_t result = wrapper_.StartRenderDevice(params_, IsOutputUsbOrBluetooth());
+    std::string path;
+    const bool isRadio = GetOutputDeviceInterfacePath(path) && StrContainsNoCase(path, "bluetooth");
+    int32_t result = wrapper_.StartRenderDevice(params_, isRadio);
     if (!result && IsCaptureOpen()) result = wrapper_.StartCaptureDevice(params_);
     if (result) {
         CloseDevices();

@@ -233,6 +233,21 @@ TEST_F(Devices, SwitchWhileTheyRun) {
     EXPECT_EQ(devices.SetInputDeviceName("A"), kDeviceNoMicrophone);
 }
 
+TEST_F(Devices, PlayOnAUsbHeadsetAsSoonAsOnAnyOther) {
+    const auto countRendered = [&](const char* path) {
+        audio.SetDevices(Dir::Render, {{"a", "A", path, 0, 48000}});
+        AudioInterface devices(audio, engine, {}, clock);
+        devices.Open(kParams, CaptureMode::Required);
+        devices.Start();
+        const int before = engine.rendered;
+        Run(devices, 1000);
+        return engine.rendered - before;
+    };
+    const int usual = countRendered("");
+    EXPECT_EQ(countRendered("\\\\?\\usb#vid_046d&pid_0a44#a"), usual);
+    EXPECT_GT(countRendered("\\\\?\\bluetooth#a"), usual + 2) << "its radio wants bursts";
+}
+
 TEST_F(Devices, CollectChangesOfTheListsIntoOneCheck) {
     tMessageHub hub(nullptr);
     hub.Start();
