@@ -5,6 +5,8 @@
 namespace {
 
 constexpr uint32_t kFastReports = 3;
+constexpr uint32_t kFirstReports = 2;
+constexpr uint32_t kFirstReportMs = 30;
 
 }  // namespace
 
@@ -52,6 +54,7 @@ void tArs::OnPacketSent(uint32_t now) {
 void tArs::SetState(bool on) {
     if (stream_.on == on) return;
     LogPrintfSafe(log_, kLogFull, "ARS: Stream 1 state is %s", on ? "set" : "reset");
+    if (!on) controller_.StopOpening();
     stream_.on = on;
     if (on) controller_.ResetGrowth();
 }
@@ -115,6 +118,14 @@ void tArs::SendDueReport(uint32_t now, uint32_t id, tArsParticipant& participant
     participant.lastReport = now;
     participant.reportPeriod = NextReportPeriod(participant);
     stream_.control.OnReportDue(now, id);
+}
+
+void tArs::OnFirstPicture(uint32_t now, uint32_t id) {
+    tArsParticipant* const participant = participants_.Find(id);
+    if (!participant) return;
+    participant->lastReport = now;
+    participant->reportPeriod = kFirstReportMs;
+    participant->fastReports = kFirstReports;
 }
 
 void tArs::OnReportReady(uint32_t now, uint32_t id) {

@@ -34,7 +34,7 @@ tArsController::tArsController(tArsStream& stream, tArsSlots<tArsParticipant>& p
       lastInterruption_(now - kInterruptionMs) {}
 
 void tArsController::ResetGrowth() {
-    referenceRate_ = lastRaisedRate_ = growthSteps_ = goodRate_ = 0;
+    referenceRate_ = lastRaisedRate_ = growthSteps_ = goodRate_ = soonRate_ = 0;
     referenceReady_ = lineKnown_ = false;
 }
 
@@ -59,12 +59,13 @@ void tArsController::Apply(const tArsMode& mode, bool log) {
 
 uint32_t tArsController::GetCurrentRate() const {
     tArsMode mode;
+    if (opening_) return opening_->rate;
     return GetAdapted(mode) ? stream_.profile->BitrateOf(mode) : 0;
 }
 
 void tArsController::Reevaluate(uint32_t now) {
     tArsMode mode;
-    if (GetAdapted(mode)) {
+    if (!opening_ && GetAdapted(mode)) {
         stream_.profile->Normalise(mode);
         Apply(mode);
     }
@@ -74,14 +75,80 @@ void tArsController::Reevaluate(uint32_t now) {
 
 void tArsController::ApplyRate(uint32_t now, uint32_t rate) {
     tArsMode mode;
-    if (GetAdapted(mode)) {
+    if (opening_) {
+        opening_->rate = rate;
+    } else if (GetAdapted(mode)) {
         stream_.profile->SetRate(rate, mode);
         Apply(mode);
     }
     SetState(now, State::OnHold);
 }
 
+// A picture of the usual size would hold up the voice for a second on a line that has hardly room
+// for it. This one has several packets, and its next ones wait.
+void tArsController::BeginSending(uint32_t now) {
+    constexpr uint32_t kCoarseRate = 15'000;
+    constexpr float kNextPictures = 4;
+    tArsMode mode;
+    if (!stream_.profile->IsVideo() || !GetAdapted(mode)) return;
+    if (!opening_) opening_ = Opening{mode.video.bitrate};
+    opening_->since = now;
+    opening_->heardSince.reset();
+    stream_.profile->SetRate(0, mode);
+    mode.video.bitrate = std::min(mode.video.bitrate, kCoarseRate);
+    mode.video.frameRate = std::min(mode.video.frameRate, kNextPictures);
+    Apply(mode);
+}
+
+void tArsController::StepOpening(uint32_t now) {
+    constexpr uint32_t kLongestWaitMs = 1000;  // for those who don't report
+    tArsMode mode;
+    if (!GetAdapted(mode)) return;
+    const uint32_t pictureAt = mode.video.lastKeyPicture;
+    if (static_cast<int32_t>(pictureAt - opening_->since) < 0) return;
+    uint32_t lineRate = 0;
+    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
+        if (!opening_->heardSince) opening_->heardSince = now;
+        const uint32_t rate = participant.GetLine().GetFirstRate(pictureAt);
+        if (rate != 0) lineRate = lineRate ? std::min(lineRate, rate) : rate;
+    });
+    const uint32_t begin = opening_->heardSince.value_or(pictureAt + 2 * kLongestWaitMs);
+    if (lineRate != 0) {
+        EndOpening(now, lineRate);
+    } else if (static_cast<int32_t>(now - begin) >= static_cast<int32_t>(kLongestWaitMs)) {
+        EndOpening(now, UINT32_MAX);
+    }
+}
+
+void tArsController::EndOpening(uint32_t now, uint32_t lineRate) {
+    constexpr uint32_t kVoiceRate = 50'000;
+    tArsMode mode;
+    const uint32_t meant = std::exchange(opening_, std::nullopt)->rate;
+    if (!GetAdapted(mode)) return;
+    const uint32_t room = lineRate - std::min(lineRate, kVoiceRate);
+    soonRate_ = lineRate > meant / 3 * 2 ? meant : 0;
+    stream_.profile->SetRate(std::min(room, meant), mode);
+    if (room < mode.video.bitrate && stream_.profile->SetRateBelowAll(room, mode)) {
+        stream_.tooMuchSince = now - tArsStream::kPauseMs;
+        stream_.changePeriod = 2 * kPatienceMs;
+        lineKnown_ = true;
+    }
+    Apply(mode, true);
+    stream_.lastChange = now;
+    SetState(now, State::OnHold);
+}
+
+void tArsController::StopOpening() {
+    tArsMode mode;
+    if (opening_ && GetAdapted(mode)) {
+        stream_.profile->SetRate(opening_->rate, mode);
+        Apply(mode);
+    }
+    opening_.reset();
+}
+
 void tArsController::Step(uint32_t now) {
+    if (opening_) return StepOpening(now);
     if (IsRising()) {
         StepRateUp(now);
     } else {
@@ -223,8 +290,14 @@ void tArsController::Grow(uint32_t now, tArsMode& mode) {
     stream_.tooMuchSince.reset();
     bool grown = false;
     if (now - mode.video.lastKeyPicture >= kKeyPictureMs) {
-        grown = !lineKnown_ ? stream_.profile->Scale(4, 3, mode)
-                            : stream_.profile->Step(referenceReady_ ? 1 : 4, mode);
+        const uint32_t soon = std::exchange(soonRate_, 0);
+        if (!lineKnown_ && soon > mode.video.bitrate) {
+            stream_.profile->SetRate(soon, mode);
+            grown = true;
+        } else {
+            grown = !lineKnown_ ? stream_.profile->Scale(4, 3, mode)
+                                : stream_.profile->Step(referenceReady_ ? 1 : 4, mode);
+        }
     }
     if (grown) Apply(mode, true);
     double rate = stream_.profile->BitrateOf(mode);
@@ -262,6 +335,9 @@ void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32
     if (rate < mode.video.bitrate) {
         // Pictures that don't get through only make the sound late.
         if (!stream_.tooMuchSince) stream_.tooMuchSince = now;
+        const bool noRoom = rate != 0 && stream_.room < mode.video.bitrate / 2;
+        if (std::exchange(hadNoRoom_, noRoom) && noRoom)
+            stream_.tooMuchSince = now - tArsStream::kPauseMs;
         const uint32_t left = queue < kMostQueueMs ? std::max(rate, 1u) : 0;
         if (stream_.IsTooNarrow(now) && stream_.profile->SetRateBelowAll(left, mode))
             stream_.changePeriod = 2 * kPatienceMs;

@@ -18,6 +18,9 @@ public:
     void Step(uint32_t now);
     // The packet FEC that video receivers ask for.
     void StepFec();
+    // Begins with a coarse picture, and goes on with the rate that the line then seems to take.
+    void BeginSending(uint32_t now);
+    void StopOpening();  // with the rate that was meant
     // After the allowed range or an encoder changed.
     void Reevaluate(uint32_t now);
     void ApplyRate(uint32_t now, uint32_t rate);
@@ -34,6 +37,8 @@ private:
     void StepOnHold(uint32_t now);
     void StepRateUp(uint32_t now);
     void StepVideo(uint32_t now);
+    void StepOpening(uint32_t now);
+    void EndOpening(uint32_t now, uint32_t lineRate);
     bool IsBlind(uint32_t now) const;
     void Grow(uint32_t now, tArsMode& mode);
     void FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue);
@@ -55,12 +60,22 @@ private:
     uint32_t holdPeriod_;
     uint32_t lastInterruption_;
 
+    // Until the first, coarse picture has shown what the line takes.
+    struct Opening {
+        uint32_t rate;  // that is meant from then on
+        uint32_t since = 0;
+        std::optional<uint32_t> heardSince{};  // the other end
+    };
+    std::optional<Opening> opening_;
+    uint32_t soonRate_ = 0;  // if nothing speaks against it, with the next step up
+
     // How the last losses came about; what is above the reference rate is tried more slowly.
     uint32_t referenceRate_ = 0;
     bool referenceReady_ = false;
     uint32_t lastRaisedRate_ = 0;
     uint32_t growthSteps_ = 0;
     bool lineKnown_ = false;  // it was full once
+    bool hadNoRoom_ = false;  // beside the voice, says the last report
     uint32_t goodRate_ = 0;   // that went well before the last step up
     tArsParticipant::FecRequest lastFec_{0, 0};
 };

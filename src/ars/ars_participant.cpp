@@ -9,7 +9,7 @@ bool tArsParticipant::MeasureRoundTrip(uint32_t now, const tArsStream& stream,
                                        tLossStatCollector::Match& match) {
     if (!stream.control.GetLossReport(record, match)) return false;
     MeasureLine(now, record, match);
-    if (!stream.on) return false;
+    if (!stream.on || match.isEarly) return false;
     const auto roundTrip = static_cast<int32_t>(now - record.holdTime - match.sendTime);
     roundTrip_.Push(static_cast<uint32_t>(std::max(roundTrip, 0)), record.reserved);
     return true;
@@ -87,8 +87,10 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
     constexpr uint32_t kShowsMs = 300;
     if (!measured || isNews(stream.lastChange + kShowsMs)) ++stream.feedbackCount;
     if (measured) {
-        if (const auto fitting = line_.GetFittingRate(stream.pausedAt))
+        if (const auto fitting = line_.GetFittingRate(stream.pausedAt)) {
             stream.fittingRate = fitting;
+            stream.room = line_.GetRoom();
+        }
         stream.queue = std::max(stream.queue, line_.GetQueue());
     }
     if (lastLost_) {

@@ -142,7 +142,10 @@ void tArsStreamBinding::ResetAllParticipantStats() {
 void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
-    if (participant->received->NoteArrival(packet))
+    using News = tStreamStatCollector::News;
+    const News news = participant->received->NoteArrival(GetClockRate(packet.codecType), packet);
+    if (news == News::FirstPicture) ars_.OnFirstPicture(packet.arrivalTime, participant->id);
+    if (news == News::Queue)
         ars_.GetParticipant(participant->id)->OnWayBackFull(packet.arrivalTime);
     if (participant->received->TakeReportReady())
         ars_.OnReportReady(packet.arrivalTime, participant->id);

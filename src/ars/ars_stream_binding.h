@@ -44,6 +44,11 @@ public:
     tArsCollectorParams GetCollectorParams() const { return collectorParams_; }
     void SetCollectorParams(const tArsCollectorParams& params);
 
+    // The next picture is the first one, or the first after a pause that this end made.
+    void BeginSending(uint32_t now) {
+        ResetLossStats();
+        ars_.BeginSending(now);
+    }
     // After a mute, a hold or a change of the encoder.
     void NoteInterruption(uint32_t now) { ars_.NoteInterruption(now); }
     void DelayReports();

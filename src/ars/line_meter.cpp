@@ -9,6 +9,7 @@ namespace {
 constexpr uint32_t kSpanMs = 600;
 constexpr tLineMeter::HeavyLoss kHeavyLoss{kSpanMs, 300, 0.25};
 constexpr uint32_t kPercent = 85;  // of what came through
+constexpr uint32_t kUncertainRate = 150'000;
 
 }  // namespace
 
@@ -53,12 +54,12 @@ void tLineMeter::Push(const Sample& sample) {
     } else {
         const Sample& last = samples_.Newest();
         const auto sent = static_cast<int32_t>(sample.sentBytes - last.sentBytes);
-        if (sent == 0) return;
+        const auto later = static_cast<int32_t>(sample.arrival - last.arrival);
+        if (sent == 0 || (sent < 0 && later <= 0)) return;  // known
         const uint32_t elapsed = sample.reported - last.reported;
         Follow(sample, elapsed);
         // The receiver began anew, or tells tales.
-        if (sent < 0 || static_cast<int32_t>(sample.arrival - last.arrival) < 0 ||
-            sample.lost < last.lost) {
+        if (sent < 0 || later < 0 || sample.lost < last.lost) {
             samples_.Clear();
         }
     }
@@ -109,6 +110,53 @@ bool tLineMeter::LosesReports(uint32_t now) const {
     return now - newest.sent > answerMs_ + kLongestWaitMs && now - newest.reported < kGoneMs;
 }
 
+// Jitter makes some packets late, but none comes faster than the line is.
+uint32_t tLineMeter::GetFirstRate(uint32_t pictureAt) const {
+    constexpr uint32_t kNearMs = 50;  // of the picture's time its packets left
+    constexpr uint32_t kEnoughBytes = 1000, kPacketBytes = 300;
+    constexpr double kWithHeaders = 340.0 / kPacketBytes;
+    constexpr int32_t kShortMs = 15, kLateMs = 40, kShortTripMs = 250;
+    const auto isOfPicture = [&](const Sample& sample) {
+        return sample.sent - pictureAt + kNearMs <= 2 * kNearMs;
+    };
+    const auto getWait = [](const Sample& sample, const Sample& before) {
+        return static_cast<int32_t>((sample.arrival - before.arrival) -
+                                    (sample.sent - before.sent));
+    };
+    size_t last = 0;
+    while (last < samples_.Size() && !isOfPicture(samples_[last])) ++last;
+    size_t first = last;
+    while (first + 1 < samples_.Size() && isOfPicture(samples_[first + 1])) ++first;
+    if (first == last || samples_[last].sentBytes < kEnoughBytes) return 0;
+
+    double rate = 1;
+    // The first to come needn't be the first that left.
+    const uint32_t before = std::min(samples_[first].sentBytes, kPacketBytes);
+    for (size_t i = last; i < first; ++i) {
+        const double bytes = (samples_[i].sentBytes - before) * kWithHeaders;
+        rate = std::max(rate, bytes * 8000 / std::max(getWait(samples_[i], samples_[first]), 1));
+    }
+    const auto lineRate = static_cast<uint32_t>(std::min(rate, 1e9));
+    // When all came at once, they may only have waited until the other end listened.
+    const Sample& end = samples_[last];
+    if (getWait(end, samples_[first]) > kShortMs || end.reported - end.sent < kShortTripMs)
+        return lineRate;
+    if (last == 0) return 0;
+    return getWait(end, samples_.Newest()) < kLateMs ? lineRate : kUncertainRate;
+}
+
+// What comes through of ours is our share of the line: the more we send, the less is left for the
+// voice. Only while we send much and the queue grows fast, it is sure that the line was never idle,
+// and that nothing else filled it, such as packets that are sent again.
+uint32_t tLineMeter::FindRoom(size_t from, uint32_t received) const {
+    constexpr double kVoiceRate = 50'000, kMuch = 100'000, kGrowsFast = 0.25, kFewLost = 0.05;
+    const double sentMs = samples_.Newest().sent - samples_[from].sent;
+    const double held = 1 - sentMs / GetSpan(from);
+    if (held < kGrowsFast || received < kMuch * (1 - held) || GetLostShare(from) > kFewLost)
+        return UINT32_MAX;
+    return static_cast<uint32_t>(std::max(received - kVoiceRate * held, 0.0));
+}
+
 std::optional<uint32_t> tLineMeter::GetFittingRate(uint32_t pausedAt) {
     constexpr uint32_t kDrainMs = 1000, kPauseMs = 2000;
     if (samples_.IsEmpty()) return std::nullopt;
@@ -122,6 +170,7 @@ std::optional<uint32_t> tLineMeter::GetFittingRate(uint32_t pausedAt) {
         if (from == 0) return std::nullopt;
     }
     const uint32_t rate = GetReceivedRate(from);
+    room_ = FindRoom(from, rate);
     // A pause leaves the line idle, and says nothing of it.
     const bool inPause = samples_.Newest().sent - pausedAt < kPauseMs;
     // Losses make the first figure too uncertain.

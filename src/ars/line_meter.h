@@ -42,6 +42,11 @@ public:
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full. `pausedAt`: when next to nothing was sent, last.
     std::optional<uint32_t> GetFittingRate(uint32_t pausedAt);
+    // Bit/s that the line takes, as the first picture since the last Clear of what was sent showed
+    // by how far apart its packets came. 0: unknown yet.
+    uint32_t GetFirstRate(uint32_t pictureAt) const;
+    // Bit/s of the full line that the voice leaves, as GetFittingRate found it last.
+    uint32_t GetRoom() const { return room_; }
     // For how many ms the newest packet had to wait: perhaps only by chance. 0: no longer than
     // usual.
     uint32_t GetQueue() const {
@@ -65,6 +70,7 @@ private:
     uint32_t GetReceivedRate(size_t from) const;
     size_t FindHeavyLoss(const HeavyLoss& loss) const;
     size_t FindQueue() const;
+    uint32_t FindRoom(size_t from, uint32_t received) const;
 
     tPacketHistory<Entry, 32> samples_;
     uint32_t trip_ = 0;  // the last one, in ms: the difference of two clocks
@@ -74,5 +80,6 @@ private:
     uint32_t lastInTime_ = 0;
     uint32_t answerMs_ = 0;  // from a packet to the report that names it, without a queue
     uint32_t change_ = 25;   // from one trip to the next, in the middle
+    uint32_t room_ = 0;
     uint32_t lineRate_ = 0;  // the lowest that came through the full line; 0: it isn't full
 };

@@ -18,7 +18,10 @@ public:
     explicit Stream(uint8_t payloadType) : payloadType_(payloadType) {}
 
     uint8_t PayloadType() const { return payloadType_; }
-    void Clear() { history_.Clear(); }
+    void Clear() {
+        history_.Clear();
+        sentBytes_ = 0;
+    }
     bool IsSilent(uint32_t now) const {
         return !history_.IsEmpty() && now - history_.Newest().time >= kSilentMs;
     }
@@ -30,12 +33,16 @@ public:
     }
 
     bool FindMatch(const tArsFeedbackRecord& record, Match& match) const {
-        if (history_.Size() < kFewestPackets) return false;
         size_t found = 0;
-        if (!Find(record.lastSequence, found)) return false;
+        if (history_.IsEmpty() || !Find(record.lastSequence, found)) return false;
         match.sendTime = history_[found].time;
         match.sentBytes = history_[found].sentBytes;
         match.sentRate = 0;
+        // Without its jitter the record's window isn't known.
+        match.isEarly = history_.Size() < kFewestPackets ||
+                        ((record.flags & tArsFeedbackRecord::kHoldTime) && record.holdTime != 0 &&
+                         !(record.flags & tArsFeedbackRecord::kJitter));
+        if (match.isEarly) return true;
 
         const uint32_t window = GetRateWindow(record.jitter);
         if (window <= record.holdTime) return true;
@@ -105,11 +112,6 @@ void tLossStatCollector::PushPacket(uint32_t now, const RTP_Packet& packet) {
 bool tLossStatCollector::FindMatch(const tArsFeedbackRecord& record, Match& match) const {
     using Record = tArsFeedbackRecord;
     if (!(record.flags & Record::kPresent) || !(record.flags & Record::kLastSequence)) return false;
-    // Without its jitter the record's window isn't known.
-    if ((record.flags & Record::kHoldTime) && record.holdTime != 0 &&
-        !(record.flags & Record::kJitter)) {
-        return false;
-    }
     const tLockGuard guard(lock_);
     for (const auto& stream : streams_) {
         if (stream->PayloadType() == record.payloadType) return stream->FindMatch(record, match);

@@ -18,6 +18,7 @@ public:
         uint32_t sendTime = 0;   // ms
         uint32_t sentRate = 0;   // bit/s, over the time that the record's receive rate covers
         uint32_t sentBytes = 0;  // of this type up to that packet; wraps
+        bool isEarly = false;    // too little was sent yet to tell a rate
     };
 
     explicit tLossStatCollector(uint32_t now);

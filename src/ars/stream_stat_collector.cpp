@@ -38,11 +38,16 @@ public:
         SetParams(params);
     }
 
-    // Begins afresh, without taking new memory.
+    // Begin afresh, without taking new memory.
     void Restart(uint32_t clockRate) {
+        first_ = {};
+        noted_.reset();
+        ForgetTaken(clockRate);
+    }
+    // What has only arrived stays: it's newer.
+    void ForgetTaken(uint32_t clockRate) {
         clockRate_ = clockRate;
         history_.Clear();
-        noted_.reset();
         jitter_ = trend_ = 0;
         arrivals_ = tArrivalAnalysis(clockRate);
         periods_ = tLossPeriodEstimator(clockRate);
@@ -51,10 +56,8 @@ public:
 
     uint8_t PayloadType() const { return payloadType_; }
     uint32_t ClockRate() const { return clockRate_; }
-    bool IsEmpty() const { return history_.IsEmpty(); }
-    bool IsSilent(uint32_t now) const {
-        return !IsEmpty() && now - history_.Newest().arrival >= kSilentMs;
-    }
+    bool IsEmpty() const { return history_.IsEmpty() && !noted_; }
+    bool IsSilent(uint32_t now) const { return !IsEmpty() && now - GetLast().time >= kSilentMs; }
     const tLossPeriodEstimator& Periods() const { return periods_; }
 
     void SetParams(const tArsCollectorParams& params) {
@@ -75,26 +78,63 @@ public:
         return arrivals_.OnPacket(arrival, timestamp, packet.sequence);
     }
 
-    // True when packets begin to queue up on the way: a report is due before the way back is full.
-    bool NoteArrival(uint32_t now, const RTP_Packet& packet) {
+    News NoteArrival(uint32_t now, const RTP_Packet& packet) {
         constexpr int32_t kQueueMs = 150;
-        if (noted_ && static_cast<int16_t>(packet.sequence - noted_->sequence) <= 0) return false;
+        constexpr int32_t kLatest = 1000;  // more is another stream
+        const auto distance = noted_ ? static_cast<int16_t>(packet.sequence - noted_->sequence) : 1;
+        if (distance <= 0 && distance >= -kLatest) return News::None;
         const uint32_t trip = ToClock(now) - static_cast<uint32_t>(packet.mediaTimestamp);
         const auto longer = noted_ ? static_cast<int32_t>(trip - shortestTrip_) : -1;
         const bool queues = longer > static_cast<int32_t>(ToClock(kQueueMs));
         if (longer < 0 || queues) shortestTrip_ = trip;
         noted_ = Arrival{now, packet.sequence};
-        return queues;
+        if (NoteFirstPicture(packet.mediaTimestamp, *noted_)) return News::FirstPicture;
+        return queues ? News::Queue : News::None;
     }
 
-    tArsFeedbackRecord BuildRecord(uint32_t now) {
+    // A record for the newest packet. In the beginning also for the first and the last one of a
+    // picture: how far they are apart tells what the line takes.
+    uint32_t BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records) {
+        uint32_t count = 0;
+        const Arrival last = GetLast();
+        if (IsBeginning(now) && records.size() > 2) {
+            records[count++] = BuildRecord(now, first_.begin);
+            if (first_.end.sequence != last.sequence)
+                records[count++] = BuildRecord(now, first_.end);
+        }
+        records[count++] = BuildRecord(now, last);
+        return count;
+    }
+    bool IsBeginning(uint32_t now) const {
+        constexpr uint32_t kFirstMs = 1000;
+        return first_.packets >= kManyPackets && now - first_.begin.time <= kFirstMs;
+    }
+
+private:
+    struct Arrival {
+        uint32_t time;
+        uint16_t sequence;
+    };
+    struct Picture {
+        uint64_t timestamp = 0;
+        uint32_t packets = 0;
+        Arrival begin{}, end{};
+    };
+    static constexpr uint32_t kManyPackets = 4;  // of a picture that shows what the line takes
+    struct Entry {
+        uint32_t arrival;
+        uint32_t timestamp;
+        uint16_t sequence;
+        uint16_t size;
+    };
+
+    // `last`: the packet that it names.
+    tArsFeedbackRecord BuildRecord(uint32_t now, const Arrival& last) {
         using Record = tArsFeedbackRecord;
         Record record;
         record.flags = Record::kPresent | Record::kLastSequence | Record::kHoldTime |
                        Record::kLossFlags | Record::kArrival;
         record.payloadType = payloadType_;
-        const Entry& newest = history_.Newest();
-        const Arrival last = noted_.value_or(Arrival{newest.arrival, newest.sequence});
         record.lastSequence = last.sequence;
         record.arrival = last.time;
         record.holdTime = now - record.arrival;
@@ -120,25 +160,25 @@ public:
         return record;
     }
 
-private:
-    struct Arrival {
-        uint32_t time;
-        uint16_t sequence;
-    };
-    struct Entry {
-        uint32_t arrival;
-        uint32_t timestamp;
-        uint16_t sequence;
-        uint16_t size;
-    };
-
+    // True when it is large enough.
+    bool NoteFirstPicture(uint64_t timestamp, const Arrival& arrival) {
+        if (first_.packets == 0 || first_.timestamp != timestamp) {
+            if (first_.packets >= kManyPackets) return false;
+            first_ = {timestamp, 0, arrival, arrival};
+        }
+        first_.end = arrival;
+        return ++first_.packets == kManyPackets;
+    }
+    Arrival GetLast() const {
+        return noted_ ? *noted_ : Arrival{history_.Newest().arrival, history_.Newest().sequence};
+    }
     uint32_t ToClock(uint32_t ms) const { return ms * (clockRate_ / 1000); }
 
     // How much the transit times differ from the newest packet's, and which way they drift.
     void MeasureJitter(uint32_t now, tArsFeedbackRecord& record) {
         record.jitter = tArsFeedbackRecord::kNoJitter;
         record.delayTrend = tArsFeedbackRecord::kNoTrend;
-        if (now - history_.Oldest().arrival < kJitterSpanMs) return;
+        if (history_.IsEmpty() || now - history_.Oldest().arrival < kJitterSpanMs) return;
 
         const Entry& newest = history_.Newest();
         double sum = 0, lowest = 0, highest = 0, slopes = 0;
@@ -172,7 +212,7 @@ private:
 
     void MeasureRate(uint32_t now, tArsFeedbackRecord& record) const {
         record.receiveRate = tArsFeedbackRecord::kNone32;
-        if (now - history_.Oldest().arrival < kRateSpanMs) return;
+        if (history_.IsEmpty() || now - history_.Oldest().arrival < kRateSpanMs) return;
         const uint32_t window = GetRateWindow(static_cast<uint32_t>(jitter_ * 1000 / clockRate_));
         uint64_t bytes = 0;
         uint32_t span = 0;
@@ -190,6 +230,7 @@ private:
     const uint8_t payloadType_;
     uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
+    Picture first_;  // of many packets, once there was one
     std::optional<Arrival> noted_;
     uint32_t shortestTrip_ = 0;  // in the stream's clock, since a queue began
     double jitter_ = 0;          // in the stream's clock
@@ -206,7 +247,7 @@ tStreamStatCollector::~tStreamStatCollector() = default;
 
 void tStreamStatCollector::Clear() {
     const tLockGuard guard(lock_);
-    for (const auto& stream : streams_) stream->Restart(stream->ClockRate());
+    for (const auto& stream : streams_) stream->ForgetTaken(stream->ClockRate());
 }
 
 tStreamStatCollector::Stream* tStreamStatCollector::Find(uint8_t payloadType) const {
@@ -215,27 +256,30 @@ tStreamStatCollector::Stream* tStreamStatCollector::Find(uint8_t payloadType) co
     return found == streams_.end() ? nullptr : found->get();
 }
 
-bool tStreamStatCollector::NoteArrival(const RTP_Packet& packet) {
+tStreamStatCollector::News tStreamStatCollector::NoteArrival(uint32_t clockRate,
+                                                             const RTP_Packet& packet) {
     const tLockGuard guard(lock_);
-    Stream* const stream = Find(packet.payloadType);
-    if (!stream || stream->IsEmpty()) return false;
     heard_ = true;
-    const bool queues = stream->NoteArrival(packet.arrivalTime, packet);
-    reportReady_ |= queues;
-    return queues;
+    const News news = Provide(clockRate, packet).NoteArrival(packet.arrivalTime, packet);
+    reportReady_ |= news == News::Queue;
+    return news;
+}
+
+tStreamStatCollector::Stream& tStreamStatCollector::Provide(uint32_t clockRate,
+                                                            const RTP_Packet& packet) {
+    Stream* const stream = Find(packet.payloadType);
+    if (!stream) {
+        streams_.push_back(std::make_unique<Stream>(packet.payloadType, clockRate, params_));
+        return *streams_.back();
+    }
+    if (stream->ClockRate() != clockRate) stream->Restart(clockRate);
+    return *stream;
 }
 
 void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet) {
     const tLockGuard guard(lock_);
-    Stream* stream = Find(packet.payloadType);
-    if (!stream) {
-        streams_.push_back(std::make_unique<Stream>(packet.payloadType, clockRate, params_));
-        stream = streams_.back().get();
-    } else if (stream->ClockRate() != clockRate) {
-        stream->Restart(clockRate);
-    }
     heard_ = true;
-    reportReady_ |= stream->PushPacket(now, packet);
+    reportReady_ |= Provide(clockRate, packet).PushPacket(now, packet);
     if (now - lastMaintenance_ >= maintenancePeriod_) ForgetSilentStreams(now);
 }
 
@@ -258,7 +302,10 @@ uint32_t tStreamStatCollector::BuildRecords(uint32_t now, std::span<tArsFeedback
     uint32_t count = 0;
     for (const auto& stream : streams_) {
         if (count == records.size()) break;
-        if (!stream->IsEmpty()) records[count++] = stream->BuildRecord(now);
+        if (stream->IsEmpty()) continue;
+        count += stream->BuildRecords(now, records.subspan(count));
+        // Our own first packets may not be taken yet: the next report tells it again.
+        heard_ |= stream->IsBeginning(now);
     }
     return count;
 }

@@ -20,14 +20,19 @@ uint32_t GetRateWindow(uint32_t jitterMs);
 // thread may call. The first packet of a payload type allocates, the others don't.
 class tStreamStatCollector {
 public:
+    enum class News {
+        None,
+        FirstPicture,  // since the beginning, or a long pause, that shows what the line takes
+        Queue,  // packets begin to queue up on the way: a report is due before the way back is full
+    };
+
     explicit tStreamStatCollector(uint32_t now);
     ~tStreamStatCollector();
 
     void Clear();
     void PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet);
     // A packet that will be pushed later, perhaps after it waited for others: reports name it now.
-    // True when packets begin to queue up on the way.
-    bool NoteArrival(const RTP_Packet& packet);
+    News NoteArrival(uint32_t clockRate, const RTP_Packet& packet);
     // Whether there has been news for the sender since the last call.
     bool TakeReportReady();
     // One record for each payload type that is heard; returns their number. None when nothing has
@@ -41,6 +46,7 @@ private:
     void ForgetSilentStreams(uint32_t now);
 
     Stream* Find(uint8_t payloadType) const;
+    Stream& Provide(uint32_t clockRate, const RTP_Packet& packet);  // of its payload type
 
     mutable tLock lock_{LockRank::ArsCollector, "ARS receive collector"};
     std::vector<std::unique_ptr<Stream>> streams_;  // by payload type; the silent ones are empty

@@ -28,7 +28,10 @@ public:
         ars_.SetOn(true);
     }
     void Switch(bool on) { ars_.SetOn(on); }
-    void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), rate); }
+    void StartAt(uint32_t rate) {
+        ars_.SetRate(clock_.TickMs(), rate);
+        ars_.BeginSending(clock_.TickMs());
+    }
     uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
 
     // What the channel's threads do in a millisecond.
@@ -95,14 +98,12 @@ private:
 
     void OnMediaPacket(RTP_Packet& packet) override {
         packet.streamKey = handle_;
+        ars_.AddParticipant(clock_.TickMs(), packet.participantKey);
         if (!packet.isFec) ars_.OnVideoArrived(packet);
         VideoEnd::OnMediaPacket(packet);
     }
     void OnPacketsTaken(std::span<const RTP_Packet> packets) override {
-        for (const RTP_Packet& packet : packets) {
-            ars_.AddParticipant(clock_.TickMs(), packet.participantKey);
-            ars_.OnPacketReceived(packet.arrivalTime, packet);
-        }
+        for (const RTP_Packet& packet : packets) ars_.OnPacketReceived(packet.arrivalTime, packet);
     }
     void OnStreamRestarted(uint32_t, uint32_t participant) override {
         ars_.ResetParticipantStats(participant);
@@ -274,22 +275,25 @@ TEST_F(AdaptedCall, HoldsNothingBackThatTheClientChoseMeanwhile) {
     EXPECT_LE(uint8_t(camera_.number - far_.shown.back()), 8) << "pictures are on their way";
 }
 
-// 64 kbit/s either way, of which the voice takes 52.
-TEST_F(AdaptedCall, LeavesANarrowLineToTheVoice) {
+class NarrowCall : public AdaptedCall, public testing::WithParamInterface<uint32_t> {};
+
+// 64 kbit/s either way, of which the voice takes 52, after some seconds with more.
+TEST_P(NarrowCall, LeavesTheLineToTheVoice) {
     near_.StartAt(300'000);
     SendBothWays();
-    Run(2);
+    Run(GetParam());
     there_.capacity = back_.capacity = 64'000;
     there_.takesSmall = back_.takesSmall = true;
     constexpr uint32_t kSeconds = 90, kSettled = 30;
+    const uint32_t drained = GetParam() != 0 ? 4 : 1;  // what was underway
     uint32_t late = 0;
-    std::vector<double> firstWaits;  // while what queued up at the start drains
+    std::vector<double> firstWaits;
     for (uint32_t i = 0; i < 50 * kSeconds; ++i) {
         RunMs(20);
         for (Line<Datagram>* line : {&there_, &back_}) {
             line->Send({true, Bytes(102)}, 102, now_);
             late += i >= 50 * kSettled && line->QueueMs(now_) > 150;
-            if (i >= 50 * 4 && i < 50 * 20) firstWaits.push_back(line->QueueMs(now_));
+            if (i >= 50 * drained && i < 50 * 20) firstWaits.push_back(line->QueueMs(now_));
         }
     }
     const uint32_t percent = late / (kSeconds - kSettled);  // of 2 voices, 50 packets a second
@@ -297,10 +301,12 @@ TEST_F(AdaptedCall, LeavesANarrowLineToTheVoice) {
     std::ranges::nth_element(firstWaits, middle);
     std::printf("at first %.0f ms late, then for %u %% of the time, %zu pictures\n", *middle,
                 percent, shown_);
-    EXPECT_LE(*middle, 400);
+    EXPECT_LE(*middle, 150);
     EXPECT_LE(percent, 20u);
     EXPECT_GE(shown_, 15u);
 }
+
+INSTANTIATE_TEST_SUITE_P(AfterSeconds, NarrowCall, testing::Values(0, 2));
 
 TEST_F(AdaptedCall, GrowsUsedToALongerWay) {
     near_.StartAt(500'000);
