@@ -31,12 +31,13 @@ void tChannelViews::Update() {
 
 void tChannelViews::Add(const std::shared_ptr<tParticipantSink>& participant) {
     const uint32_t id = participant->GetId();
-    if (views_.contains(id)) return;  // noted twice, or tried again
-    auto hook = std::make_unique<tVideoDataHook>(hooks_, id, formatChanged_);
-    View& view = views_[id];
-    view.hook = std::move(hook);
-    view.participant = participant;
-    participant->AddListener(view.hook.get());
+    auto known = views_.find(id);
+    if (known == views_.end()) {
+        auto hook = std::make_unique<tVideoDataHook>(hooks_, id, formatChanged_);
+        known = views_.emplace(id, View{participant, std::move(hook), nullptr}).first;
+    }
+    // Once only, however often he is noted or tried again.
+    known->second.participant->AddListener(known->second.hook.get());
 }
 
 void tChannelViews::Remove(uint32_t participant) {

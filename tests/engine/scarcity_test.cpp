@@ -9,6 +9,7 @@
 #include <new>
 #include <vector>
 
+#include "engine/channel_views.h"
 #include "engine/client_kit.h"
 #include "engine/video_kit.h"
 #include "engine/wire.h"
@@ -150,6 +151,30 @@ TEST(Scarcity, ANewcomerIsSeenAsSoonAsThereIsMemory) {
         EXPECT_GT(decoder.GetParticipant(3)->GetStatistics().totals.pictures, 3u) << failing;
     }
     EXPECT_GT(failures, 5u);
+}
+
+TEST(Scarcity, ANewcomerIsShownAsSoonAsThereIsMemory) {
+    tLog log("unused.log");
+    tVideoFramePool pool;
+    uint32_t failures = 0;
+    for (uint32_t failing = 1; failing < 10; ++failing) {
+        tQLDecoderImpl decoder({});
+        const auto newcomer = decoder.RegisterParticipant(3);
+        tChannelViews views(1, "V:1", log, pool, [](uint32_t) {}, [] {});
+        views.NoteJoined(newcomer);
+        allocations = 0;
+        failingShare = failing;
+        try {
+            views.Update();
+        } catch (const std::bad_alloc&) {
+            ++failures;
+        }
+        failingShare = 0;
+        views.Update();
+        EXPECT_EQ(newcomer->GetListenerCount(), 1u) << failing;
+        views.Clear();
+    }
+    EXPECT_GT(failures, 2u);
 }
 #endif
 
