@@ -10,6 +10,7 @@ namespace {
 // Of the devices' positions, which aren't exact.
 constexpr double kSmoothing = 1 / 64.0;
 constexpr double kFreeMs = 2;
+constexpr double kLeapMs = 4;
 constexpr double kDoubtfulMs = 8;
 constexpr double kWrongMs = 30;
 constexpr uint32_t kFirstBuffers = 20;
@@ -19,7 +20,7 @@ constexpr uint32_t kSettled = 200;  // buffers after which the lead is known
 constexpr double kShortestLeadMs = 7;
 constexpr double kLongestLeadMs = 25;
 
-// A lead that is off by a millisecond is put right within some 10 s: the canceller follows that.
+// A lead that is off by a millisecond is put right within some 3 s: the canceller follows that.
 constexpr double kPace = 1e-4;
 constexpr double kDriftGain = 2.5e-8;
 constexpr double kMostDrift = 2e-3;
@@ -70,6 +71,11 @@ void tReferenceReader::FollowDrift(double leadMs) {
         wantedMs_ = std::clamp(leadMs_, kShortestLeadMs, kLongestLeadMs);
     }
     const double off = leadMs_ - wantedMs_;
+    if (std::abs(off) > kLeapMs) {  // some sound was lost, not just late
+        behindMs_ += off;
+        leadMs_ -= off;
+        return;
+    }
     const double beyond = off - std::clamp(off, -kFreeMs, kFreeMs);
     drift_ = std::clamp(drift_ + beyond * kDriftGain, -kMostDrift, kMostDrift);
     pace_ = 1 - std::clamp(drift_ + beyond * kPace, -kMostDrift, kMostDrift);

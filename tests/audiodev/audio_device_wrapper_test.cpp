@@ -187,6 +187,32 @@ TEST_F(Wrapper, SoonMendsAPairingThatTheFirstPositionsMisled) {
     EXPECT_EQ(Run(wrapper, 2000), 0);
 }
 
+// Where a server skips a moment now and then, the echo would soon come before its reference.
+TEST(ReferenceReader, CatchesUpWithAMicrophoneThatLostSound) {
+    constexpr uint32_t kSize = 160;  // samples of 10 ms
+    constexpr int kPeriod = 32000;
+    tWaveBuffers buffers(50, kSize, kSize);
+    tReferenceReader reader;
+    reader.Open(kSize, 10);
+    uint32_t next = 0;
+    int written = 0;
+    int place = 0;
+    const auto run = [&](int steps, double delayMs) {
+        const int before = written - place;
+        for (int i = 0; i < steps; ++i) {
+            for (int16_t& sample : buffers[next].reference) sample = int16_t(written++ % kPeriod);
+            next = (next + 1) % buffers.Count();
+            reader.OnWritten();
+            reader.Follow(delayMs, true);
+            place = written - (written - reader.Read(buffers, next)[0] + kPeriod) % kPeriod;
+        }
+        return before - (written - place);
+    };
+    run(500, 55);
+    EXPECT_NEAR(run(100, 55), 0, 1);
+    EXPECT_GE(run(200, 49), 4 * 16);
+}
+
 TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {
     CounterDevice device(clock, 32);
     tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);

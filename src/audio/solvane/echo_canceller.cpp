@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <numbers>
 
 using slv::Complex16;
 using slv::Complex32;
@@ -19,6 +21,7 @@ constexpr int kPeakTapBlocks = 33;
 constexpr int kPauseBlocks = 1000;
 constexpr size_t kUsualPeak = 3;  // of the echo within the filter, in 4 ms
 constexpr size_t kLatestPeak = 7;
+constexpr size_t kKeepBlocks = 50;
 constexpr int kSpectrumShift = 9;  // from 16.16 to what the synthesis takes
 
 const char* GetName(SlvMode mode) {
@@ -127,6 +130,7 @@ void tEchoCanceller::Reinit(bool full) {
     synthesis_.ClearSecond();
     heardSynthesis_ = {};
     levels_ = {};
+    jump_ = {};
     bound_ = {};
     nearVoice_ = {};
     detectors_ = {};
@@ -201,10 +205,12 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
     Scale(nearEnd, Preset().nearScale);
     HoldMicrophone(nearEnd);
     Delay(nearDelay_, nearEnd);
-    analyser_.Push(far, nearEnd);
+    reference_.Push(far);
+    analyser_.PushFarEnd(reference_.GetNew());
+    analyser_.PushNearEnd(nearEnd);
     analyser_.Analyse(spectra_);
+    reference_.SetSpectrum(spectra_.farEnd);
     FollowDelay();
-    reference_.Push(far, spectra_.farEnd);
     spectra_.farEnd = reference_.GetSpectrum();
     farSpeech_.Process(reference_.GetSound());
 
@@ -238,8 +244,10 @@ void tEchoCanceller::HoldMicrophone(std::span<int16_t, kBlock> sound) {
 // Holds the reference back when the loudspeaker plays later than it was said to, and the microphone
 // when it plays earlier.
 void tEchoCanceller::FollowDelay() {
+    if (Is(Duplex::Headset)) return;
+    FollowJump();
     const size_t step = rate_ / 8000;  // blocks in 4 ms
-    if (samples_ / kBlock % step != 0 || Is(Duplex::Headset)) return;
+    if (samples_ / kBlock % step != 0) return;
     delay_.Process(spectra_.farEnd, spectra_.nearEnd);
     earlyDelay_.Process(spectra_.farEnd, spectra_.nearEnd);
     const int early = -earlyDelay_.Get();
@@ -251,23 +259,56 @@ void tEchoCanceller::FollowDelay() {
     }
     if (!delay_.IsSuspected()) return;
     const size_t delay = static_cast<size_t>(delay_.Get()) * step;
-    const size_t earliest = reference_.GetDelay() + step;
+    const size_t held = reference_.GetDelay() / kBlock;
+    const size_t earliest = held + step;
     if (delay >= earliest && delay < earliest + kLatestPeak * step) return;
     const size_t wanted = delay - std::min(delay, kUsualPeak * step);
-    if (wanted == reference_.GetDelay()) return;
+    if (wanted == held) return;
     bound_.Forget();  // until the filter knows it
-    if (delay_.IsKnown()) HoldReference(wanted);
+    if (!delay_.IsKnown()) return;
+    delay_.LookAgain();
+    HoldReference(reference_.GetDelay() % kBlock + wanted * kBlock, 0);
+}
+
+// Where a filter of before still fits, but at another time, it is put back, and the reference moves
+// with the echo.
+void tEchoCanceller::FollowJump() {
+    if (detectors_.IsFilterRight()) {
+        if (farWasLoud_ && samples_ / kBlock % kKeepBlocks == 0) filter_.Keep();
+        return;
+    }
+    tSpectrum expected{};
+    for (size_t k = tEchoJump::kFirstBin; k < tEchoJump::kEndBin; ++k) {
+        expected[k] = filter_.Estimate(tEchoFilter::KeptBefore, k, 1);
+    }
+    if (!jump_.Process(lastNearEnd_, expected)) return;
+    const double later = jump_.GetSamples();
+    const int whole = static_cast<int>(std::lround(later));
+    int delay = static_cast<int>(reference_.GetDelay()) + whole;
+    if (delay > int{tReference::kMostDelay}) return;
+    while (delay < 0) delay += int{kBlock};  // the filter moves instead
+    filter_.TakeBack();
+    HoldReference(static_cast<size_t>(delay), whole);
+    filter_.TurnAtOnce(2 * std::numbers::pi / tSpectrumAnalyser::kFrame * (later - whole));
+    jump_ = {};
 }
 
 // What the filter has learned stays right: its coefficients move along, and so does the past.
-void tEchoCanceller::HoldReference(size_t blocks) {
-    filter_.Move(static_cast<int>(reference_.GetDelay()) - static_cast<int>(blocks));
-    reference_.Delay(blocks);
-    delay_.LookAgain();
+// `echoLater`: by how many samples the echo itself has moved.
+void tEchoCanceller::HoldReference(size_t samples, int echoLater) {
+    const int later = static_cast<int>(samples) - static_cast<int>(reference_.GetDelay());
+    filter_.Move((echoLater - later) / int{kBlock});
+    reference_.Delay(samples);
+    const size_t past = filter_.GetTaps() + 1;
+    for (size_t age = past + samples / kBlock + tSpectrumAnalyser::kFrame / kBlock; age-- > 0;) {
+        analyser_.PushFarEnd(reference_.GetNew(age));
+        analyser_.Analyse(spectra_);
+        reference_.SetSpectrum(spectra_.farEnd, age);
+    }
     filter_.ClearHistory();
-    for (size_t age = filter_.GetTaps() + 1; age-- > 0;) {
-        const tReference::tSpectrum& past = reference_.GetSpectrum(age);
-        for (size_t k = 0; k < kBins; ++k) filter_.Push(k, past[k]);
+    for (size_t age = past; age > 0; --age) {
+        const tReference::tSpectrum& spectrum = reference_.GetSpectrum(age);
+        for (size_t k = 0; k < kBins; ++k) filter_.Push(k, spectrum[k]);
         filter_.Advance();
     }
 }
@@ -488,8 +529,7 @@ void tEchoCanceller::Output(const tSounds& sounds, std::span<int16_t, kBlock> ou
         .farLoud = detectors_.IsFarLoud(),
         .comfortNoise = params.comfortNoise,
         .floor = Preset().nlpFloor};
-    const std::span<const int16_t> past =
-        reference_.GetSound(tSpectrumAnalyser::kFrame / kBlock - 1);
+    const tReference::tSound past = reference_.GetSound(tSpectrumAnalyser::kFrame / kBlock - 1);
     for (size_t i = 0; i < kBlock; ++i) {
         int16_t main = sounds.main[i];
         int16_t noise = sounds.noise[i];

@@ -12,6 +12,7 @@
 #include "audio/solvane/echo_delay.h"
 #include "audio/solvane/echo_detectors.h"
 #include "audio/solvane/echo_filter.h"
+#include "audio/solvane/echo_jump.h"
 #include "audio/solvane/echo_levels.h"
 #include "audio/solvane/near_voice.h"
 #include "audio/solvane/noise_suppressor.h"
@@ -93,7 +94,8 @@ private:
     void CancelBlock(std::span<const int16_t, kBlock> farEnd, std::span<int16_t, kBlock> nearEnd);
     void FollowDelay();
     void HoldMicrophone(std::span<int16_t, kBlock> sound);
-    void HoldReference(size_t blocks);
+    void FollowJump();
+    void HoldReference(size_t samples, int echoLater);
     void Predict();
     void ControlAdaptation();
     void Adapt();
@@ -127,6 +129,7 @@ private:
     size_t hold_ = 0;                      // by so many blocks is it held back
     tEchoFilter filter_;
     tClockDrift drift_;
+    tEchoJump jump_;
     tReverberation reverberation_;
     int stepShift_ = 6;  // log2 of the taps
     std::array<int32_t, kBins> farPower_{};

@@ -71,6 +71,15 @@ void tEchoFilter::Learn(Which which, size_t bin, slv::Complex16 factor) {
     }
 }
 
+void tEchoFilter::Keep() {
+    filters_[KeptBefore].swap(filters_[Kept]);
+    filters_[Kept] = filters_[Main];
+}
+
+void tEchoFilter::TakeBack() {
+    filters_[Main] = filters_[Second] = filters_[Kept] = filters_[KeptBefore];
+}
+
 void tEchoFilter::Move(int blocks) {
     const auto by = std::min<ptrdiff_t>(std::abs(blocks), static_cast<ptrdiff_t>(taps_));
     for (auto& filter : filters_) {

@@ -11,7 +11,8 @@
 class tEchoFilter {
 public:
     static constexpr size_t kBins = 65;
-    enum Which { Main, Second };
+    // The last two are main filters of before.
+    enum Which { Main, Second, Kept, KeptBefore };
 
     // Allocates; `taps`: blocks of the past, a multiple of 32.
     void Resize(size_t taps);
@@ -22,6 +23,9 @@ public:
 
     void CopyMainToSecond() { filters_[Second] = filters_[Main]; }
     void CopySecondToMain() { filters_[Main] = filters_[Second]; }
+
+    void Keep();
+    void TakeBack();  // what was kept before the last time
 
     void Push(size_t bin, slv::Complex16 farEnd);
     void Advance() { position_ = position_ == 0 ? taps_ : position_ - 1; }  // after the whole block
@@ -53,6 +57,9 @@ public:
     // Turns the phase of the echo that is expected, by `angle` in radians for each bin's number. To
     // be called for every block; a block turns only some of the bins, by as much more.
     void Turn(double angle);
+    void TurnAtOnce(double angle) {
+        for (size_t i = 0; i < kTurns; ++i) Turn(angle / kTurns);
+    }
 
     // The main filter's largest coefficient, |re| + |im| in Q15.
     int FindPeakTap() const;
@@ -70,7 +77,7 @@ private:
     size_t position_ = 0;
     std::vector<slv::Complex16> history_;
     std::vector<slv::Complex16> news_;
-    std::vector<slv::Complex16> filters_[2];
+    std::array<std::vector<slv::Complex16>, 4> filters_;
     std::array<float, kParts> weights_;  // 1 for the strongest
     size_t turning_ = 0;
 };

@@ -39,11 +39,6 @@ void tSpectrumAnalyser::tEnd::Push(std::span<const int16_t> samples) {
     }
 }
 
-void tSpectrumAnalyser::Push(std::span<const int16_t> farEnd, std::span<const int16_t> nearEnd) {
-    far_.Push(farEnd);
-    near_.Push(nearEnd);
-}
-
 void tSpectrumAnalyser::ClearFarEnd() {
     far_ = {};
 }

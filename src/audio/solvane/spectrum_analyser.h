@@ -20,7 +20,8 @@ public:
         std::array<slv::Complex16, kBins> nearEnd;  // half as large
     };
 
-    void Push(std::span<const int16_t> farEnd, std::span<const int16_t> nearEnd);
+    void PushFarEnd(std::span<const int16_t> samples) { far_.Push(samples); }
+    void PushNearEnd(std::span<const int16_t> samples) { near_.Push(samples); }
     void Analyse(tSpectra& spectra) const;
     void ClearFarEnd();
 

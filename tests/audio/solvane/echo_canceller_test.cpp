@@ -238,6 +238,22 @@ TEST(EchoCanceller, FollowsTheSpeakersDelay) {
     }
 }
 
+// A sound device that stumbles loses some of what it plays or records, and the echo comes at
+// another time from then on.
+TEST(EchoCanceller, FollowsADeviceThatLosesAMoment) {
+    const Sound farEnd = MakeSpeech(9, 3000);
+    Sound echo(kSecond / 80);
+    for (const int16_t sample : Room(7).Echo(farEnd)) echo.push_back(sample);
+    for (const size_t lost : {21, 85}) {
+        Sound heard(echo.begin(), echo.begin() + 4 * kSecond);
+        heard.insert(heard.end(), echo.begin() + 4 * kSecond + lost, echo.end());
+        heard.resize(farEnd.size());
+        const Sound out = Canceller().Run(farEnd, Sum(heard, MakeNoise(9, 20, 2)));
+        EXPECT_GT(Reduction(heard, out, 4.3, 5), 30) << lost;
+        EXPECT_GT(Reduction(heard, out, 5, 6), 30) << lost;
+    }
+}
+
 // Whether there is no echo, as with a headset, a long one or a late one: before that is known,
 // nobody may be cut for seconds.
 TEST(EchoCanceller, BothAreHeardFromTheStart) {
