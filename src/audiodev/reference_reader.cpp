@@ -10,7 +10,7 @@ namespace {
 // Of the devices' positions, which aren't exact.
 constexpr double kSmoothing = 1 / 64.0;
 constexpr double kFreeMs = 2;
-constexpr double kLeapMs = 4;
+constexpr double kLeapMs = 6;
 constexpr double kDoubtfulMs = 8;
 constexpr double kWrongMs = 30;
 constexpr uint32_t kFirstBuffers = 20;

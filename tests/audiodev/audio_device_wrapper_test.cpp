@@ -210,7 +210,7 @@ TEST(ReferenceReader, CatchesUpWithAMicrophoneThatLostSound) {
     };
     run(500, 55);
     EXPECT_NEAR(run(100, 55), 0, 1);
-    EXPECT_GE(run(200, 49), 4 * 16);
+    EXPECT_GE(run(300, 48), 6 * 16);
 }
 
 TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {

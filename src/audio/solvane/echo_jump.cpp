@@ -74,7 +74,7 @@ bool tEchoJump::Process(std::span<const slv::Complex16> nearEnd,
 }
 
 float tEchoJump::Match(size_t offset, int samples) const {
-    static const tTurns& turns = *new tTurns;
+    static const tTurns turns;
     const float* const re = turns.re[samples + kMostSamples];
     const float* const im = turns.im[samples + kMostSamples];
     const tSpectrum& common = common_[offset];
