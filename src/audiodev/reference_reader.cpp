@@ -20,7 +20,7 @@ constexpr uint32_t kSettled = 200;  // buffers after which the lead is known
 constexpr double kShortestLeadMs = 7;
 constexpr double kLongestLeadMs = 25;
 
-// A lead that is off by a millisecond is put right within some 3 s: the canceller follows that.
+// A lead that is off by a millisecond is put right within some 10 s: the canceller follows that.
 constexpr double kPace = 1e-4;
 constexpr double kDriftGain = 2.5e-8;
 constexpr double kMostDrift = 2e-3;
