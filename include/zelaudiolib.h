@@ -1540,7 +1540,8 @@ typedef struct tZelVideoArs {
     uint8_t enable;
     uint8_t automatic_fec; /* repair packets, where losses call for them */
     uint32_t profile;      /* 3 (else 5 when enabled) */
-    uint32_t start_rate;   /* bit/s, as the next two; the first picture is coarser */
+    uint32_t start_rate; /* bit/s, as the next two. Pictures are few and coarse until the other end
+                          * has told what the line takes, or nobody was there for 10 s */
     uint32_t maximum_rate;
     uint32_t minimum_rate; /* 50000 at first. Where the line hasn't even room for this beside the
                             * sound, single pictures come */

@@ -13,6 +13,7 @@
 //
 // Speech is compared as it enters the encoder and as it leaves the decoder: its intelligibility
 // (tests/support/speech_quality.h), how much of it is silent, and its delay without the devices.
+// Its packets wait for their turn on the line so long in the middle, and in the slowest 5 %.
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -78,8 +79,11 @@ const tCase kCases[] = {
      96.5, 2200, 250},
     {"thin", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 300'000; }, 97,
      500, 150},
-    // The voice alone nearly fills it.
+    // The voice alone nearly fills these.
     {"64k", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 64'000; }, 0,
+     20'000, 5000},
+    {"to-64k", 60, 300'000,
+     [](Relay::Way& way, uint32_t ms, uint32_t) { way.capacity = ms < 5000 ? 0 : 64'000; }, 0,
      20'000, 5000},
     {"narrow", 100, 800'000,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
@@ -390,7 +394,8 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::str
     }
     for (uint32_t now = start, shaped = start; now - start < seconds * 1000; now = Now()) {
         for (; shaped != now; ++shaped) {
-            if (shaped - start < kWarmUpMs / 2) continue;
+            // A rate that adapts meets its line from the first packet on.
+            if (line.startRate == 0 && shaped - start < kWarmUpMs / 2) continue;
             for (uint32_t i = 0; i < line.people; ++i) {
                 if (line.from.value_or(i) != i) continue;
                 line.shape(relay.Between(i, i == 0 ? line.people - 1 : 0), shaped - start, seconds);

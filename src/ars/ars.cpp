@@ -5,8 +5,6 @@
 namespace {
 
 constexpr uint32_t kFastReports = 3;
-constexpr uint32_t kFirstReports = 2;
-constexpr uint32_t kFirstReportMs = 30;
 
 }  // namespace
 
@@ -120,12 +118,8 @@ void tArs::SendDueReport(uint32_t now, uint32_t id, tArsParticipant& participant
     stream_.control.OnReportDue(now, id);
 }
 
-void tArs::OnFirstPicture(uint32_t now, uint32_t id) {
-    tArsParticipant* const participant = participants_.Find(id);
-    if (!participant) return;
-    participant->lastReport = now;
-    participant->reportPeriod = kFirstReportMs;
-    participant->fastReports = kFirstReports;
+void tArs::OnBurst(uint32_t id) {
+    if (tArsParticipant* const participant = participants_.Find(id)) participant->reportPeriod = 0;
 }
 
 void tArs::OnReportReady(uint32_t now, uint32_t id) {

@@ -39,8 +39,8 @@ public:
     uint32_t RegisterParticipant(uint32_t now);
     void DeregisterParticipant(uint32_t now, uint32_t id);
     tArsParticipant* GetParticipant(uint32_t id) const { return participants_.Find(id); }
-    // One of its came: it waits to hear what the line takes.
-    void OnFirstPicture(uint32_t now, uint32_t participant);
+    // Its first picture came: it waits to hear what the line takes.
+    void OnBurst(uint32_t participant);
     // There is news for the participant: its next reports come soon.
     void OnReportReady(uint32_t now, uint32_t participant);
     void SetReportPeriod(uint32_t ms);  // of the next report to each

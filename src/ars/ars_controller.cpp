@@ -85,55 +85,66 @@ void tArsController::ApplyRate(uint32_t now, uint32_t rate) {
 }
 
 // A picture of the usual size would hold up the voice for a second on a line that has hardly room
-// for it. This one has several packets, and its next ones wait.
+// for it. After a pause the line is known.
 void tArsController::BeginSending(uint32_t now) {
-    constexpr uint32_t kCoarseRate = 15'000;
-    constexpr float kNextPictures = 4;
+    constexpr uint32_t kCoarseRate = 2000, kBurstBytes = 800;
+    bool isKnown = false;
+    participants_.ForEach(
+        [&](uint32_t, const tArsParticipant& p) { isKnown |= p.GetLine().HasReports(); });
     tArsMode mode;
-    if (!stream_.profile->IsVideo() || !GetAdapted(mode)) return;
-    if (!opening_) opening_ = Opening{mode.video.bitrate};
-    opening_->since = now;
-    opening_->heardSince.reset();
+    if (!stream_.profile->IsVideo() || !GetAdapted(mode) || (isKnown && !opening_)) return;
+    opening_ = Opening{opening_ ? opening_->rate : mode.video.bitrate, now};
     stream_.profile->SetRate(0, mode);
-    mode.video.bitrate = std::min(mode.video.bitrate, kCoarseRate);
-    mode.video.frameRate = std::min(mode.video.frameRate, kNextPictures);
+    mode.video.bitrate = kCoarseRate;
+    mode.video.frameRate = 1;
+    mode.video.burstBytes = kBurstBytes;
     Apply(mode);
 }
 
 void tArsController::StepOpening(uint32_t now) {
-    constexpr uint32_t kLongestWaitMs = 1000;  // for those who don't report
+    constexpr uint32_t kAnswerMs = 400;        // from a burst to its report, on most lines
+    constexpr uint32_t kLongestWaitMs = 1200;  // for those who don't report
+    constexpr uint32_t kRingingMs = 10'000;    // for anybody to be there
     tArsMode mode;
     if (!GetAdapted(mode)) return;
-    const uint32_t pictureAt = mode.video.lastKeyPicture;
-    if (static_cast<int32_t>(pictureAt - opening_->since) < 0) return;
-    uint32_t lineRate = 0;
+    if (static_cast<int32_t>(mode.video.lastKeyPicture - opening_->since) < 0) return;
+    bool isHeard = false;
+    std::optional<uint32_t> lineRate;
     participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
-        if (!opening_->heardSince) opening_->heardSince = now;
-        const uint32_t rate = participant.GetLine().GetFirstRate(pictureAt);
-        if (rate != 0) lineRate = lineRate ? std::min(lineRate, rate) : rate;
+        isHeard = true;
+        if (const uint32_t rate = participant.GetLine().GetBurstRate())
+            lineRate = std::min(lineRate.value_or(rate), rate);
     });
-    const uint32_t begin = opening_->heardSince.value_or(pictureAt + 2 * kLongestWaitMs);
-    if (lineRate != 0) {
-        EndOpening(now, lineRate);
-    } else if (static_cast<int32_t>(now - begin) >= static_cast<int32_t>(kLongestWaitMs)) {
-        EndOpening(now, UINT32_MAX);
+    if (lineRate) return EndOpening(now, *lineRate);
+    if (opening_->repeatedAt ? now - *opening_->repeatedAt >= kLongestWaitMs
+                             : !isHeard && now - opening_->since >= kRingingMs) {
+        return EndOpening(now, UINT32_MAX);
+    }
+    const auto age = static_cast<int32_t>(now - mode.video.lastKeyPicture);
+    if (isHeard && !opening_->repeatedAt && age >= int32_t{kAnswerMs}) {
+        opening_->repeatedAt = now;  // he came too late for it
+        stream_.control.RequestKeyPicture();
     }
 }
 
 void tArsController::EndOpening(uint32_t now, uint32_t lineRate) {
-    constexpr uint32_t kVoiceRate = 50'000;
+    constexpr uint32_t kVoiceRate = 60'000;  // with all reports
     tArsMode mode;
     const uint32_t meant = std::exchange(opening_, std::nullopt)->rate;
     if (!GetAdapted(mode)) return;
+    mode.video.burstBytes = 0;
     const uint32_t room = lineRate - std::min(lineRate, kVoiceRate);
     soonRate_ = lineRate > meant / 3 * 2 ? meant : 0;
     stream_.profile->SetRate(std::min(room, meant), mode);
-    if (room < mode.video.bitrate && stream_.profile->SetRateBelowAll(room, mode)) {
+    // Headers need some of it, and the queue that the bursts left has to drain.
+    if (room < mode.video.bitrate && stream_.profile->SetRateBelowAll(room / 2 + 1, mode)) {
         stream_.tooMuchSince = now - tArsStream::kPauseMs;
         stream_.changePeriod = 2 * kPatienceMs;
         lineKnown_ = true;
     }
     Apply(mode, true);
+    // The first fine picture is as large as a key picture, and all later ones would wait for it.
+    stream_.control.Hurry(room);
     stream_.lastChange = now;
     SetState(now, State::OnHold);
 }
@@ -142,6 +153,7 @@ void tArsController::StopOpening() {
     tArsMode mode;
     if (opening_ && GetAdapted(mode)) {
         stream_.profile->SetRate(opening_->rate, mode);
+        mode.video.burstBytes = 0;
         Apply(mode);
     }
     opening_.reset();
@@ -282,7 +294,10 @@ bool tArsController::IsBlind(uint32_t now) const {
 
 void tArsController::Grow(uint32_t now, tArsMode& mode) {
     goodRate_ = mode.video.bitrate;
-    if (stream_.profile->SetRateBelowAll(goodRate_ / 2 * 3, mode)) {
+    // Where so little is left beside the voice, a step too far takes seconds to drain.
+    constexpr uint32_t kScantRate = 16'000;
+    const uint32_t step = goodRate_ / (goodRate_ < kScantRate ? 4 : 2);
+    if (stream_.profile->SetRateBelowAll(goodRate_ + step, mode)) {
         Apply(mode, true);
         stream_.changePeriod = kSlowStepMs;
         return;

@@ -63,8 +63,8 @@ private:
     // Until the first, coarse picture has shown what the line takes.
     struct Opening {
         uint32_t rate;  // that is meant from then on
-        uint32_t since = 0;
-        std::optional<uint32_t> heardSince{};  // the other end
+        uint32_t since;
+        std::optional<uint32_t> repeatedAt{};
     };
     std::optional<Opening> opening_;
     uint32_t soonRate_ = 0;  // if nothing speaks against it, with the next step up

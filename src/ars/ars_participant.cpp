@@ -91,8 +91,8 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
             stream.fittingRate = fitting;
             stream.room = line_.GetRoom();
         }
-        stream.queue = std::max(stream.queue, line_.GetQueue());
     }
+    if (measured || match.isEarly) stream.queue = std::max(stream.queue, line_.GetQueue());
     if (lastLost_) {
         stream.roundTripPeriod =
             measured ? (stream.roundTripPeriod + std::max(200u, roundTrip_.GetRoundTrip() / 2)) / 2

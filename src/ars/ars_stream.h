@@ -17,6 +17,7 @@ public:
                                tLossStatCollector::Match& match) = 0;
     virtual void RequestRefresh() = 0;
     virtual void RequestKeyPicture() = 0;
+    virtual void Hurry(uint32_t rate) = 0;
     virtual void OnReportDue(uint32_t now, uint32_t participant) = 0;  // to that one
 
 protected:

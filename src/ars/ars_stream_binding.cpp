@@ -144,7 +144,10 @@ void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
     if (!participant) return;
     using News = tStreamStatCollector::News;
     const News news = participant->received->NoteArrival(GetClockRate(packet.codecType), packet);
-    if (news == News::FirstPicture) ars_.OnFirstPicture(packet.arrivalTime, participant->id);
+    if (news == News::Burst) {
+        if (active_) channel_.ShowPresence();
+        ars_.OnBurst(participant->id);
+    }
     if (news == News::Queue)
         ars_.GetParticipant(participant->id)->OnWayBackFull(packet.arrivalTime);
     if (participant->received->TakeReportReady())

@@ -90,6 +90,7 @@ private:
     bool GetLossReport(const tArsFeedbackRecord& record, tLossStatCollector::Match& match) override;
     void RequestRefresh() override;
     void RequestKeyPicture() override { channel_.RequestIntraFrame(); }
+    void Hurry(uint32_t rate) override { channel_.Hurry(rate); }
     void OnReportDue(uint32_t now, uint32_t participant) override;
 
     bool IsVideo() const { return Profile().IsVideo(); }

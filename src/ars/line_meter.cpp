@@ -4,12 +4,13 @@
 #include <cstdlib>
 #include <utility>
 
+#include "ars/ars_feedback.h"
+
 namespace {
 
 constexpr uint32_t kSpanMs = 600;
 constexpr tLineMeter::HeavyLoss kHeavyLoss{kSpanMs, 300, 0.25};
 constexpr uint32_t kPercent = 85;  // of what came through
-constexpr uint32_t kUncertainRate = 150'000;
 
 }  // namespace
 
@@ -48,6 +49,7 @@ void tLineMeter::Follow(const Sample& sample, uint32_t elapsed) {
 }
 
 void tLineMeter::Push(const Sample& sample) {
+    if (const auto before = std::exchange(pushed_, sample)) MeasureBurst(*before, sample);
     if (samples_.IsEmpty()) {
         trip_ = sample.arrival - sample.sent;
         lastInTime_ = sample.reported;
@@ -110,39 +112,17 @@ bool tLineMeter::LosesReports(uint32_t now) const {
     return now - newest.sent > answerMs_ + kLongestWaitMs && now - newest.reported < kGoneMs;
 }
 
-// Jitter makes some packets late, but none comes faster than the line is.
-uint32_t tLineMeter::GetFirstRate(uint32_t pictureAt) const {
-    constexpr uint32_t kNearMs = 50;  // of the picture's time its packets left
-    constexpr uint32_t kEnoughBytes = 1000, kPacketBytes = 300;
-    constexpr double kWithHeaders = 340.0 / kPacketBytes;
-    constexpr int32_t kShortMs = 15, kLateMs = 40, kShortTripMs = 250;
-    const auto isOfPicture = [&](const Sample& sample) {
-        return sample.sent - pictureAt + kNearMs <= 2 * kNearMs;
-    };
-    const auto getWait = [](const Sample& sample, const Sample& before) {
-        return static_cast<int32_t>((sample.arrival - before.arrival) -
-                                    (sample.sent - before.sent));
-    };
-    size_t last = 0;
-    while (last < samples_.Size() && !isOfPicture(samples_[last])) ++last;
-    size_t first = last;
-    while (first + 1 < samples_.Size() && isOfPicture(samples_[first + 1])) ++first;
-    if (first == last || samples_[last].sentBytes < kEnoughBytes) return 0;
-
-    double rate = 1;
-    // The first to come needn't be the first that left.
-    const uint32_t before = std::min(samples_[first].sentBytes, kPacketBytes);
-    for (size_t i = last; i < first; ++i) {
-        const double bytes = (samples_[i].sentBytes - before) * kWithHeaders;
-        rate = std::max(rate, bytes * 8000 / std::max(getWait(samples_[i], samples_[first]), 1));
-    }
-    const auto lineRate = static_cast<uint32_t>(std::min(rate, 1e9));
-    // When all came at once, they may only have waited until the other end listened.
-    const Sample& end = samples_[last];
-    if (getWait(end, samples_[first]) > kShortMs || end.reported - end.sent < kShortTripMs)
-        return lineRate;
-    if (last == 0) return 0;
-    return getWait(end, samples_.Newest()) < kLateMs ? lineRate : kUncertainRate;
+// Two records of one report, about the ends of a burst.
+void tLineMeter::MeasureBurst(const Sample& begin, const Sample& end) {
+    constexpr uint32_t kAtOnceMs = 50, kHeaderBytes = 40;
+    const auto payload = static_cast<int32_t>(end.sentBytes - begin.sentBytes);
+    const uint32_t sentMs = end.sent - begin.sent;
+    if (end.reported != begin.reported || sentMs > kAtOnceMs) return;
+    if (payload < int32_t{kLeastBurstBytes}) return;
+    const auto packets = static_cast<uint16_t>(end.sequence - begin.sequence);
+    const double bits = (double(payload) + packets * kHeaderBytes) * 8;
+    const auto heldMs = static_cast<int32_t>(end.arrival - begin.arrival - sentMs);
+    burstRate_ = static_cast<uint32_t>(std::clamp(bits * 1000 / std::max(heldMs, 1), 1.0, 1e9));
 }
 
 // What comes through of ours is our share of the line: the more we send, the less is left for the

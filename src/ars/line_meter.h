@@ -42,9 +42,9 @@ public:
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full. `pausedAt`: when next to nothing was sent, last.
     std::optional<uint32_t> GetFittingRate(uint32_t pausedAt);
-    // Bit/s that the line takes, as the first picture since the last Clear of what was sent showed
-    // by how far apart its packets came. 0: unknown yet.
-    uint32_t GetFirstRate(uint32_t pictureAt) const;
+    // Bit/s that the line takes, by how far apart packets came that left together. 0: unknown yet.
+    uint32_t GetBurstRate() const { return burstRate_; }
+    bool HasReports() const { return pushed_.has_value(); }
     // Bit/s of the full line that the voice leaves, as GetFittingRate found it last.
     uint32_t GetRoom() const { return room_; }
     // For how many ms the newest packet had to wait: perhaps only by chance. 0: no longer than
@@ -62,6 +62,7 @@ private:
 
     bool IsLate() const { return !samples_.IsEmpty() && samples_.Newest().queue >= GetLimit(); }
     void Follow(const Sample& sample, uint32_t elapsed);
+    void MeasureBurst(const Sample& begin, const Sample& end);
     uint32_t GetLimit() const;
     uint32_t GetSpan(size_t from) const {
         return samples_.Newest().arrival - samples_[from].arrival;
@@ -73,6 +74,8 @@ private:
     uint32_t FindRoom(size_t from, uint32_t received) const;
 
     tPacketHistory<Entry, 32> samples_;
+    std::optional<Sample> pushed_;  // last, also if it was known
+    uint32_t burstRate_ = 0;
     uint32_t trip_ = 0;  // the last one, in ms: the difference of two clocks
     double extra_ = 0;   // how much longer it was than usual
     double stillExtra_ = 0;

@@ -40,7 +40,7 @@ public:
 
     // Begin afresh, without taking new memory.
     void Restart(uint32_t clockRate) {
-        first_ = {};
+        burst_ = {};
         noted_.reset();
         ForgetTaken(clockRate);
     }
@@ -88,7 +88,7 @@ public:
         const bool queues = longer > static_cast<int32_t>(ToClock(kQueueMs));
         if (longer < 0 || queues) shortestTrip_ = trip;
         noted_ = Arrival{now, packet.sequence};
-        if (NoteFirstPicture(packet.mediaTimestamp, *noted_)) return News::FirstPicture;
+        if (NoteBurst(packet, *noted_)) return News::Burst;
         return queues ? News::Queue : News::None;
     }
 
@@ -97,17 +97,18 @@ public:
     uint32_t BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records) {
         uint32_t count = 0;
         const Arrival last = GetLast();
-        if (IsBeginning(now) && records.size() > 2) {
-            records[count++] = BuildRecord(now, first_.begin);
-            if (first_.end.sequence != last.sequence)
-                records[count++] = BuildRecord(now, first_.end);
+        if (OwesBurst() && records.size() > 2) {
+            ++burst_.reports;
+            records[count++] = BuildRecord(now, burst_.begin);
+            if (burst_.end.sequence != last.sequence)
+                records[count++] = BuildRecord(now, burst_.end);
         }
         records[count++] = BuildRecord(now, last);
         return count;
     }
-    bool IsBeginning(uint32_t now) const {
-        constexpr uint32_t kFirstMs = 1000;
-        return first_.packets >= kManyPackets && now - first_.begin.time <= kFirstMs;
+    bool OwesBurst() const {
+        constexpr uint32_t kReports = 3;  // some may get lost
+        return burst_.IsEnough() && burst_.reports < kReports;
     }
 
 private:
@@ -115,12 +116,15 @@ private:
         uint32_t time;
         uint16_t sequence;
     };
-    struct Picture {
-        uint64_t timestamp = 0;
-        uint32_t packets = 0;
+    // The first picture of several packets, which shows what the line takes.
+    struct Burst {
+        std::optional<uint64_t> timestamp{};
+        uint32_t bytes = 0;  // after its first packet
         Arrival begin{}, end{};
+        uint32_t reports = 0;
+
+        bool IsEnough() const { return bytes >= kLeastBurstBytes; }
     };
-    static constexpr uint32_t kManyPackets = 4;  // of a picture that shows what the line takes
     struct Entry {
         uint32_t arrival;
         uint32_t timestamp;
@@ -160,14 +164,15 @@ private:
         return record;
     }
 
-    // True when it is large enough.
-    bool NoteFirstPicture(uint64_t timestamp, const Arrival& arrival) {
-        if (first_.packets == 0 || first_.timestamp != timestamp) {
-            if (first_.packets >= kManyPackets) return false;
-            first_ = {timestamp, 0, arrival, arrival};
+    // True when it is whole.
+    bool NoteBurst(const RTP_Packet& packet, const Arrival& arrival) {
+        if (burst_.timestamp != packet.mediaTimestamp) {
+            if (!burst_.IsEnough()) burst_ = {packet.mediaTimestamp, 0, arrival};
+            return false;
         }
-        first_.end = arrival;
-        return ++first_.packets == kManyPackets;
+        burst_.end = arrival;
+        burst_.bytes += packet.payloadSize;
+        return burst_.IsEnough() && packet.marker && burst_.reports == 0;
     }
     Arrival GetLast() const {
         return noted_ ? *noted_ : Arrival{history_.Newest().arrival, history_.Newest().sequence};
@@ -230,7 +235,7 @@ private:
     const uint8_t payloadType_;
     uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
-    Picture first_;  // of many packets, once there was one
+    Burst burst_;
     std::optional<Arrival> noted_;
     uint32_t shortestTrip_ = 0;  // in the stream's clock, since a queue began
     double jitter_ = 0;          // in the stream's clock
@@ -304,8 +309,7 @@ uint32_t tStreamStatCollector::BuildRecords(uint32_t now, std::span<tArsFeedback
         if (count == records.size()) break;
         if (stream->IsEmpty()) continue;
         count += stream->BuildRecords(now, records.subspan(count));
-        // Our own first packets may not be taken yet: the next report tells it again.
-        heard_ |= stream->IsBeginning(now);
+        heard_ |= stream->OwesBurst();
     }
     return count;
 }

@@ -22,7 +22,7 @@ class tStreamStatCollector {
 public:
     enum class News {
         None,
-        FirstPicture,  // since the beginning, or a long pause, that shows what the line takes
+        Burst,  // the first picture of several packets has come, which shows what the line takes
         Queue,  // packets begin to queue up on the way: a report is due before the way back is full
     };
 

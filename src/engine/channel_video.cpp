@@ -191,7 +191,7 @@ void tChannelVideo::EncodeStep(bool) {
     GetVideoMode(mode);
     // A client's codec may make more than it is asked for.
     const bool isOurs = GetVideoCodecTraits(mode.codecType).isOurs;
-    channel_.GetQueue().SetFixedRate(isOurs ? GetMadeRate(mode) : 0);
+    channel_.GetQueue().SetFixedRate(isOurs ? GetPacedRate(mode) : 0);
     encoder_->EncodeStep();
 }
 

@@ -79,7 +79,12 @@ void tChannelVideo::OnVideoRateControl(bool on) {
     channel_.GetQueue().SetDelayedSending(on);
     tArsVideoMode present;  // perhaps the client's: rate control only tells what it changes
     GetVideoMode(present);
-    channel_.GetQueue().SetMeantRate(GetMadeRate(present));
+    channel_.GetQueue().SetMeantRate(GetPacedRate(present));
+    session_.SetAdaptedRate(on ? present.bitrate : 0);
+}
+
+void tChannelVideo::Hurry(uint32_t rate) {
+    channel_.GetQueue().Hurry(rate);
 }
 
 uint32_t tChannelVideo::GetCaptureRates(std::span<float> rates) {
@@ -132,7 +137,8 @@ bool tChannelVideo::GetVideoMode(tArsVideoMode& mode) {
 
 bool tChannelVideo::SetVideoMode(const tArsVideoMode& mode) {
     encoder_->PostParams(ToEncoderParams(mode));
-    channel_.GetQueue().SetMeantRate(GetMadeRate(mode));
+    channel_.GetQueue().SetMeantRate(GetPacedRate(mode));
+    session_.SetAdaptedRate(mode.bitrate);
     return true;
 }
 

@@ -44,11 +44,11 @@ uint32_t tSendPacer::MeasuredRate() const {
     return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
 }
 
-uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs, bool isNew) const {
+uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
     constexpr uint32_t kPatienceMs = 1000;
     const uint64_t measured = MeasuredRate();
     const uint64_t meant = uint64_t{meantRate_} * 7 / 5;  // headers need some
-    if (measured == 0) return isNew ? 0 : meant;
+    if (measured == 0) return meant;
     if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
     return meant + measured * resentBytes_ / madeBytes_;
 }
@@ -57,7 +57,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
     Trim(now, waiting);
     if (!started_) {
         started_ = true;
-        startedAt_ = lastRelease_ = now;
+        lastRelease_ = now;
         if (waiting) credit_ += waiting->bytes;
         return waiting != nullptr;
     }
@@ -66,7 +66,8 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
         lastRelease_ = now;
         return false;
     }
-    const uint64_t rate = ReleaseRate(now - waiting->tick, now - startedAt_ < kHistoryMs);
+    if (now - hurriedAt_ > kHistoryMs) hurriedRate_ = 0;
+    const uint64_t rate = std::max<uint64_t>(ReleaseRate(now - waiting->tick), hurriedRate_);
     if (rate == 0) {
         lastRelease_ = now;
         return true;
@@ -98,6 +99,11 @@ bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
     if (debt_ > rate * kAtOnceMs / 1000) return false;
     debt_ += uint64_t{waiting.bytes} * 8;
     return true;
+}
+
+void tSendPacer::Hurry(uint32_t now, uint32_t rate) {
+    hurriedAt_ = now;
+    hurriedRate_ = rate;
 }
 
 void tSendPacer::Restart() {

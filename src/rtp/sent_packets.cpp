@@ -9,6 +9,13 @@ void tSentPackets::SetWindow(uint32_t ms) {
     if (ms == 0) Clear();
 }
 
+void tSentPackets::SetRate(uint32_t rate) {
+    const uint32_t halfSecond = rate / 16;
+    const uint32_t before =
+        std::exchange(least_, rate ? std::clamp(halfSecond, kTwoSmallPackets, kLeast) : kLeast);
+    credit_ = least_ < before ? std::min(credit_, least_) : credit_ + (least_ - before);
+}
+
 void tSentPackets::Keep(const RTP_Packet& packet, std::span<const uint8_t> wire, uint32_t now) {
     if (window_ == 0) return;
     void* const block = pool_.Alloc(sizeof(Packet) + wire.size());
@@ -19,7 +26,7 @@ void tSentPackets::Keep(const RTP_Packet& packet, std::span<const uint8_t> wire,
     (newest_ ? newest_->next : oldest_) = entry;
     newest_ = entry;
     bytes_ += entry->length;
-    credit_ = std::min(credit_ + entry->length / 2, kLeast + bytes_ / 2);
+    credit_ = std::min(credit_ + entry->length / 2, least_ + bytes_ / 2);
 }
 
 void tSentPackets::Forget(uint32_t now) {
@@ -35,7 +42,7 @@ void tSentPackets::Clear() {
     while (oldest_) FreeBlock(std::exchange(oldest_, oldest_->next));
     newest_ = nullptr;
     bytes_ = 0;
-    credit_ = kLeast;
+    credit_ = least_;
 }
 
 tSentPackets::Numbers tSentPackets::NumbersOf(std::span<const RTCP_Nack> nacks) {

@@ -19,6 +19,7 @@ public:
         uint32_t length;
         uint32_t codecType;
         uint16_t sequence;
+        bool wasResent = false;
 
         std::span<uint8_t> Bytes() { return {reinterpret_cast<uint8_t*>(this + 1), length}; }
     };
@@ -28,6 +29,9 @@ public:
 
     void SetWindow(uint32_t ms);  // for how long packets are kept; 0: not at all
     uint32_t GetWindow() const { return window_; }
+    // Bit/s that rate control leaves to the media; 0: any. Where they are few, a line that is full
+    // would stay so for seconds with the answers to all requests.
+    void SetRate(uint32_t rate);
 
     void Keep(const RTP_Packet& packet, std::span<const uint8_t> wire, uint32_t now);
     void Forget(uint32_t now);  // what has become too old
@@ -38,12 +42,15 @@ public:
     template <typename Send>
     void Resend(std::span<const RTCP_Nack> nacks, uint32_t now, bool isFromElsewhere, Send send) {
         const Numbers wanted = NumbersOf(nacks);
-        const uint32_t spare = isFromElsewhere ? kLeast / 2 : 0;
+        const uint32_t spare = isFromElsewhere ? least_ / 2 : 0;
         Forget(now);
         for (Packet* packet = oldest_; packet; packet = packet->next) {
             if (!wanted[packet->sequence]) continue;
+            // On so narrow a line the first answer is still on its way.
+            if (packet->wasResent && least_ == kTwoSmallPackets) continue;
             if (packet->length + spare > credit_) break;
             credit_ -= packet->length;
+            packet->wasResent = true;
             send(*packet);
         }
     }
@@ -60,6 +67,7 @@ private:
     uint32_t bytes_ = 0;  // of all these
     // What may be sent again at present, about half of what is sent anyway. On a line that is too
     // full, answers to all requests would leave no room for anything else.
-    static constexpr uint32_t kLeast = 10'000;
+    static constexpr uint32_t kLeast = 10'000, kTwoSmallPackets = 700;
+    uint32_t least_ = kLeast;
     uint32_t credit_ = kLeast;
 };

@@ -66,6 +66,11 @@ void tSession::SetRetransmitWindow(uint32_t ms) {
     sent_.SetWindow(ms);
 }
 
+void tSession::SetAdaptedRate(uint32_t rate) {
+    tLockGuard guard(lock_);
+    sent_.SetRate(rate);
+}
+
 bool tSession::IsRetransmitOff() {
     return !rtcpEnabled_ || sent_.GetWindow() == 0;
 }
@@ -147,6 +152,13 @@ RTCP_Packet& tSession::StartReceiverReport() {
     outRecords_[0].type = RTCP_Packet::kReceiverReport;
     outRecords_[0].senderSsrc = GetSSRC();
     return outRecords_[1];
+}
+
+void tSession::SendEmptyReport() {
+    tLockGuard guard(lock_);
+    if (!library_.IsOpen() || !rtcpEnabled_) return;
+    StartReceiverReport();
+    PackAndSendRtcp(std::span(outRecords_).first(1));
 }
 
 uint32_t tSession::SendBye() {

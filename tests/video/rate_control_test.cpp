@@ -69,6 +69,8 @@ private:
             packet.payloadSize = uint32_t(report.size());
             return end.queue.PushMediaPacket(packet);
         }
+        void Hurry(uint32_t rate) override { end.queue.Hurry(rate); }
+        void ShowPresence() override { end.net.session.SendEmptyReport(); }
         bool GetAudioMode(tArsAudioMode&) override { return false; }
         bool SetAudioMode(const tArsAudioMode&) override { return false; }
         bool GetVideoMode(tArsVideoMode& mode) override {
@@ -77,12 +79,13 @@ private:
         }
         bool SetVideoMode(const tArsVideoMode& mode) override {
             end.encoder.PostParams(ToEncoderParams(mode));
-            end.queue.SetMeantRate(GetMadeRate(mode));
+            end.queue.SetMeantRate(GetPacedRate(mode));
+            end.net.session.SetAdaptedRate(mode.bitrate);
             return true;
         }
         void OnVideoRateControl(bool on) override {
             end.queue.SetDelayedSending(on);
-            end.queue.SetMeantRate(GetMadeRate(ToArsVideoMode(end.encoder.GetParams())));
+            end.queue.SetMeantRate(GetPacedRate(ToArsVideoMode(end.encoder.GetParams())));
         }
         void RequestIntraFrame() override { end.encoder.RequestIntra(false); }
         void RequestIntraFrameAfterLoss() override {
@@ -163,7 +166,9 @@ protected:
             }
             near_.Step(there_, now_);
             far_.Step(back_, now_);
-            there_.Deliver(now_, [&](Datagram& datagram) { far_.Receive(datagram); });
+            there_.Deliver(now_, [&](Datagram& datagram) {
+                if (isFarThere_) far_.Receive(datagram);
+            });
             back_.Deliver(now_, [&](Datagram& datagram) { near_.Receive(datagram); });
             if (far_.shown.size() != shown_) {
                 shown_ = far_.shown.size();
@@ -178,6 +183,7 @@ protected:
     NumberedCamera camera_;
     AdaptedEnd near_{clock_, 1}, far_{clock_, 2};
     Line<Datagram> there_, back_;
+    bool isFarThere_ = true;
     uint32_t now_ = 0;
     size_t shown_ = 0;
     uint32_t lastShown_ = 0, freeze_ = 0;
@@ -275,38 +281,76 @@ TEST_F(AdaptedCall, HoldsNothingBackThatTheClientChoseMeanwhile) {
     EXPECT_LE(uint8_t(camera_.number - far_.shown.back()), 8) << "pictures are on their way";
 }
 
-class NarrowCall : public AdaptedCall, public testing::WithParamInterface<uint32_t> {};
+// 64 kbit/s either way, of which the voice takes 52.
+class NarrowCall : public AdaptedCall {
+protected:
+    void Narrow() {
+        there_.capacity = back_.capacity = 64'000;
+        there_.takesSmall = back_.takesSmall = true;
+    }
+    // How long the packets of both voices wait, shortest first.
+    std::vector<double> Speak(uint32_t ms) {
+        std::vector<double> waits;
+        for (uint32_t i = 0; i < ms / 20; ++i) {
+            RunMs(20);
+            for (Line<Datagram>* line : {&there_, &back_}) {
+                waits.push_back(line->QueueMs(now_));
+                line->Send({true, Bytes(102)}, 102, now_);
+            }
+        }
+        std::ranges::sort(waits);
+        return waits;
+    }
+    static double Percentile(const std::vector<double>& sorted, size_t percent) {
+        return sorted[(sorted.size() - 1) * percent / 100];
+    }
+};
 
-// 64 kbit/s either way, of which the voice takes 52, after some seconds with more.
-TEST_P(NarrowCall, LeavesTheLineToTheVoice) {
+class NarrowStart : public NarrowCall, public testing::WithParamInterface<uint32_t> {};
+
+// The second end comes so many ms later, and has missed what arrived until then.
+TEST_P(NarrowStart, LeavesTheLineToTheVoice) {
+    Narrow();
+    near_.StartAt(300'000);
+    isFarThere_ = false;
+    Speak(GetParam());
+    isFarThere_ = true;
+    SendBothWays();
+    const double first = Percentile(Speak(4000), 100), then = Percentile(Speak(180'000), 95);
+    std::printf("at first %.0f ms late at most, then %.0f, %zu pictures\n", first, then, shown_);
+    EXPECT_LE(first, 700) << "two coarse pictures, and what was asked for again";
+    EXPECT_LE(then, 150);
+    EXPECT_GE(shown_, 60u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Late, NarrowStart, testing::Values(0, 80, 200, 1000, 5000));
+
+TEST_F(NarrowCall, GivesTheVoiceBackALineThatHadMoreAtFirst) {
     near_.StartAt(300'000);
     SendBothWays();
-    Run(GetParam());
-    there_.capacity = back_.capacity = 64'000;
-    there_.takesSmall = back_.takesSmall = true;
-    constexpr uint32_t kSeconds = 90, kSettled = 30;
-    const uint32_t drained = GetParam() != 0 ? 4 : 1;  // what was underway
-    uint32_t late = 0;
-    std::vector<double> firstWaits;
-    for (uint32_t i = 0; i < 50 * kSeconds; ++i) {
-        RunMs(20);
-        for (Line<Datagram>* line : {&there_, &back_}) {
-            line->Send({true, Bytes(102)}, 102, now_);
-            late += i >= 50 * kSettled && line->QueueMs(now_) > 150;
-            if (i >= 50 * drained && i < 50 * 20) firstWaits.push_back(line->QueueMs(now_));
-        }
-    }
-    const uint32_t percent = late / (kSeconds - kSettled);  // of 2 voices, 50 packets a second
-    const auto middle = firstWaits.begin() + firstWaits.size() / 2;
-    std::ranges::nth_element(firstWaits, middle);
-    std::printf("at first %.0f ms late, then for %u %% of the time, %zu pictures\n", *middle,
-                percent, shown_);
-    EXPECT_LE(*middle, 150);
-    EXPECT_LE(percent, 20u);
+    Run(2);
+    Narrow();
+    Speak(15'000);
+    const double wait = Percentile(Speak(60'000), 95);
+    std::printf("%.0f ms late, %zu pictures\n", wait, shown_);
+    EXPECT_LE(wait, 150);
     EXPECT_GE(shown_, 15u);
 }
 
-INSTANTIATE_TEST_SUITE_P(AfterSeconds, NarrowCall, testing::Values(0, 2));
+class WideStart : public AdaptedCall, public testing::WithParamInterface<uint32_t> {};
+
+TEST_P(WideStart, HasItsPicturesAndItsRateSoon) {
+    near_.StartAt(300'000);
+    isFarThere_ = false;
+    RunMs(GetParam());
+    isFarThere_ = true;
+    SendBothWays();
+    RunMs(1500);
+    EXPECT_GE(near_.Rate(), 280'000u);
+    EXPECT_GE(shown_, 10u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Late, WideStart, testing::Values(0, 200, 5000));
 
 TEST_F(AdaptedCall, GrowsUsedToALongerWay) {
     near_.StartAt(500'000);

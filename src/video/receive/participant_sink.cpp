@@ -25,6 +25,10 @@ bool IsNeeded(const RTP_Packet& packet) {
            h264_rtp_is_reference({packet.payload, packet.payloadSize});
 }
 
+bool BeginsStream(const RTP_Packet& packet) {
+    return h264_rtp_begins_stream({packet.payload, packet.payloadSize});
+}
+
 template <typename T>
 void Take(std::optional<T>& to, const std::optional<T>& from) {
     if (from) to = from;
@@ -199,6 +203,9 @@ bool tParticipantSink::TakePacket() {
         PauseUntil(due, now);
         return false;
     }
+    const bool goesOn = isWithinKey_ && packet_->rtpTimestamp == timed_.rtpTimestamp;
+    isWithinKey_ = !packet_->marker && packet_->codecType == CT_VIDEO_H264 &&
+                   (goesOn || BeginsStream(*packet_));
     timed_ = *packet_;
     timed_.mediaTimestamp = due;
     if (leavesOut_ && !IsNeeded(*packet_)) timed_.payloadSize = 0;
@@ -219,8 +226,7 @@ bool tParticipantSink::TakePacket() {
 
 void tParticipantSink::FeedDecoder() {
     // A thousand strangers a second may send a few bytes each, and a decoder takes much memory.
-    if (!decoder_ && packet_->codecType == CT_VIDEO_H264 &&
-        !h264_rtp_begins_stream({packet_->payload, packet_->payloadSize})) {
+    if (!decoder_ && packet_->codecType == CT_VIDEO_H264 && !BeginsStream(*packet_)) {
         hasKeyPictures_ = true;
         RequestIntra();
         FinishPacket();
@@ -406,7 +412,7 @@ tVideoParticipantInfo tParticipantSink::GetInfo() {
     // would, again and again.
     const uint32_t heardAt = lastPacketAt_;  // before the clock is read: packets come meanwhile
     const bool isSilent = context_->clock.TickMs() - heardAt > kSilentMs;
-    info.needsIntra = hasKeyPictures_ && wantsIntra_ && !isSilent;
+    info.needsIntra = hasKeyPictures_ && wantsIntra_ && !isWithinKey_ && !isSilent;
     return info;
 }
 

@@ -142,6 +142,7 @@ private:
     std::atomic<uint32_t> wantedRenderDelay_{0};
     std::atomic<uint32_t> renderDelay_{0};
     std::atomic<bool> wantsIntra_{true};
+    std::atomic<bool> isWithinKey_{false};     // on a slow line the rest of it takes a while
     std::atomic<bool> hasKeyPictures_{false};  // the codec; clients' codecs have none
     std::atomic<bool> heard_{false};
     std::atomic<uint32_t> lastPacketAt_{0};

@@ -4,6 +4,9 @@
 #include <cstdlib>
 #include <utility>
 
+#include "base/codec_types.h"
+#include "vcodec/h264/packets/rtp_depacketizer.h"
+
 namespace {
 
 constexpr uint16_t kWindow = 300;  // how far from the highest number a packet still belongs to it
@@ -39,6 +42,11 @@ int Distance(uint16_t a, uint16_t b) {
 // Came after packets behind it, so its arrival says nothing about the line's delay.
 bool IsLate(const RTP_Packet& packet) {
     return packet.retransmitted || packet.recovered;
+}
+
+bool NeedsNoEarlier(const RTP_Packet& packet) {
+    return packet.codecType == CT_VIDEO_H264 &&
+           h264_rtp_has_sequence_set({packet.payload, packet.payloadSize});
 }
 
 void AddRequests(std::vector<RTCP_Nack>& requests, uint16_t first, uint16_t end) {
@@ -121,7 +129,9 @@ bool tVideoRxBuffer::PushParity(tPooledPacket packet) {
 bool tVideoRxBuffer::Start(tPooledPacket packet, uint32_t now) {
     startedAt_ = now;
     highest_ = packet->sequence;
-    taken_ = highest_ >= 1 && highest_ <= kOpeningPackets ? 0 : highest_ - 1;
+    const bool missesFirst =
+        highest_ >= 1 && highest_ <= kOpeningPackets && !NeedsNoEarlier(*packet);
+    taken_ = missesFirst ? 0 : highest_ - 1;
     lastArrival_ = takenArrival_ = now;
     lastTimestamp_ = newestTimestamp_ = Timestamp(*packet);
     lead_ = 0;

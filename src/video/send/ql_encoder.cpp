@@ -55,7 +55,9 @@ void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
     {
         const tLockGuard guard(stateLock_);
         incoming_.Tick(clock_.TickMs());
-        if (!pacing_.Accept(frame.timeMs)) return;
+        // Rate control waits for such a key picture, and sends next to nothing until then.
+        const bool isAwaited = keys_.IsWanted() && known_.codec.leastKeyBytes.value_or(0) != 0;
+        if (!pacing_.Accept(frame.timeMs) && !isAwaited) return;
     }
     const std::shared_ptr<tPerfMonitor> monitor = tPerfMonitor::Instance();
     if (monitor && !monitor->HasTimeToEncode(this)) return;

@@ -56,7 +56,7 @@ public:
 
     // False when something is refused.
     bool SetParams(const tQLEncoderParams& params);
-    // Doesn't wait: they come into force with the next picture.
+    // Doesn't wait: they come into force with the next EncodeStep.
     void PostParams(const tQLEncoderParams& params);
     // Doesn't wait. Posted parameters count as set; sizes and rates are those asked for, whatever
     // load and pixel percentage make of them.

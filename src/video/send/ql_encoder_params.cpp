@@ -36,8 +36,11 @@ bool tQLEncoderImpl::SetParams(const tQLEncoderParams& params) {
 }
 
 void tQLEncoderImpl::PostParams(const tQLEncoderParams& params) {
-    const tLockGuard guard(stateLock_);
-    Take(posted_, params);
+    {
+        const tLockGuard guard(stateLock_);
+        Take(posted_, params);
+    }
+    frameEvent_.Set();  // at the old rate the next picture may be seconds away
 }
 
 tQLEncoderParams tQLEncoderImpl::GetParams() const {

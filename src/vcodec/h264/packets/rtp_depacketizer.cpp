@@ -1,5 +1,6 @@
 #include "vcodec/h264/packets/rtp_depacketizer.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "vcodec/h264/packets/byte_order.h"
@@ -56,6 +57,16 @@ void Visit(tBytes payload, Unit unit, More more) {
     }
 }
 
+// Whether a unit of one of these types starts here.
+bool Starts(tBytes payload, std::initializer_list<uint8_t> types) {
+    bool found = false;
+    Visit(
+        payload,
+        [&](uint8_t header, tBytes) { found |= std::ranges::count(types, Type(header)) != 0; },
+        [](tBytes) {});
+    return found;
+}
+
 }  // namespace
 
 size_t h264_rtp_unpack_size(tBytes payload) {
@@ -86,15 +97,11 @@ size_t h264_rtp_unpack(std::span<uint8_t> out, tBytes payload) {
 }
 
 bool h264_rtp_begins_stream(tBytes payload) {
-    bool found = false;
-    Visit(
-        payload,
-        [&](uint8_t header, tBytes) {
-            const uint8_t type = Type(header);
-            found |= type == kIdrSlice || type == kSequenceSet || type == kPictureSet;
-        },
-        [](tBytes) {});
-    return found;
+    return Starts(payload, {kIdrSlice, kSequenceSet, kPictureSet});
+}
+
+bool h264_rtp_has_sequence_set(tBytes payload) {
+    return Starts(payload, {kSequenceSet});
 }
 
 bool h264_rtp_is_reference(tBytes payload) {
