@@ -240,6 +240,9 @@ void tAudioDeviceWrapper::RelaxMinimum(uint32_t unplayedMs) {
 void tAudioDeviceWrapper::AdaptLead(uint32_t unplayedMs) {
     constexpr uint32_t kSettled = 30;  // services after which a low lead means something
     render_.intervalMs = 5;
+    // A device that takes much at once is empty at first, whatever the lead.
+    render_.wasFilled |= unplayedMs >= render_.minimumMs;
+    if (!render_.wasFilled) return;
     if (unplayedMs == 0 && render_.services > kSettled) {
         OnUnderrun();
     } else if (unplayedMs >= render_.minimumMs) {

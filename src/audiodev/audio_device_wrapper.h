@@ -51,6 +51,7 @@ private:
         Progress written;
         bool active = false;
         bool prefillPending = false;
+        bool wasFilled = false;  // to the minimum, since the start
         uint32_t rate = 0;
         uint32_t bufferMs = 0;
         uint32_t writeIndex = 0;

@@ -27,6 +27,7 @@ struct CounterDevice : tiAudioDeviceInterface {
     int32_t Write(tWaveBuffer& buffer) override {
         Play();
         queued += buffer.samples.size();
+        played = std::max(played, std::min(queued, takenAtOnce));
         return 0;
     }
 
@@ -63,6 +64,7 @@ struct CounterDevice : tiAudioDeviceInterface {
     const uint32_t created = clock.TickMs();
     uint32_t last = created;
     uint32_t startDelayMs = 0;  // until the first sound is heard
+    uint64_t takenAtOnce = 0;   // samples, at the start
     uint64_t queued = 0, played = 0, silence = 0, stepBack = 0;
     std::deque<tWaveBuffer*> empty;
     uint64_t recorded = 0, filled = 0;
@@ -226,6 +228,15 @@ TEST_F(Wrapper, LengthensItsLeadAfterUnderruns) {
     EXPECT_GT(device.queued - device.played, calm + 20 * kPerMs);
     Run(wrapper, 60'000);
     EXPECT_LE(device.queued - device.played, 250 * kPerMs);
+}
+
+TEST_F(Wrapper, TakesADeviceThatIsHungryAtFirstForNoUnderrun) {
+    CounterDevice device(clock, 32);
+    device.takenAtOnce = 64 * kPerMs;
+    tAudioDeviceWrapper wrapper(nullptr, device, engine, clock);
+    wrapper.StartRenderDevice(kParams, false);
+    Run(wrapper, 1000);
+    EXPECT_LE(device.queued - device.played, 70 * kPerMs);
 }
 
 TEST_F(Wrapper, ShortensItsLeadAgainWhenAllGoesWell) {
