@@ -13,7 +13,8 @@ constexpr pa_usec_t kLongestCycle = 100'000;
 constexpr pa_usec_t kShortestQuestionInterval = 10'000;
 constexpr pa_usec_t kLongestQuestionInterval = 1'000'000;
 constexpr uint32_t kReportedLatencyMs = 25;
-constexpr pa_usec_t kServersReserve = 10'000;
+constexpr pa_usec_t kServersReserve = 1'000;
+constexpr pa_usec_t kServingInterval = 3'000;
 
 // PipeWire's devices work in steps of a power of two, which all streams must allow. So many samples
 // allow 256 at 44.1 kHz too: with 128 the sound breaks up on busy machines.
@@ -179,7 +180,7 @@ PulseRenderStream::PulseRenderStream(PulseAudio& owner, const std::string& devic
 PulseRenderStream::~PulseRenderStream() {
     const PulseLock lock(owner_.loop_);
     std::erase(owner_.playing_, this);
-    if (deadline_) pa_threaded_mainloop_get_api(owner_.loop_)->time_free(deadline_);
+    if (timer_) pa_threaded_mainloop_get_api(owner_.loop_)->time_free(timer_);
     Close();
 }
 
@@ -198,16 +199,23 @@ void PulseRenderStream::ReturnBlocks() {
 
 void PulseRenderStream::OnRequest(size_t bytes) {
     OnExchange();
-    const pa_usec_t patience = Patience();
-    if (!patience) return Fill(bytes);
+    deadline_ = pa_rtclock_now() + Patience();
+    Serve(bytes);
+}
+
+// What there is goes to the server as it comes, so that no late moment of this thread or of the
+// engine's holds up more than the last of it.
+void PulseRenderStream::Serve(size_t bytes) {
+    const pa_usec_t now = pa_rtclock_now();
+    if (now >= deadline_) return Fill(bytes);
     Write(std::min<size_t>(Needed(bytes), (queued_ - QueuedBefore(written_)) * 2));
-    const pa_usec_t deadline = pa_rtclock_now() + patience;
-    if (deadline_) return pa_context_rttime_restart(owner_.context_, deadline_, deadline);
-    deadline_ = pa_context_rttime_new(
-        owner_.context_, deadline,
+    const pa_usec_t next = now + std::min(deadline_ - now, kServingInterval);
+    if (timer_) return pa_context_rttime_restart(owner_.context_, timer_, next);
+    timer_ = pa_context_rttime_new(
+        owner_.context_, next,
         [](pa_mainloop_api*, pa_time_event*, const timeval*, void* context) {
             auto* const self = static_cast<PulseRenderStream*>(context);
-            if (!self->IsGone()) self->Fill(pa_stream_writable_size(self->stream_));
+            if (!self->IsGone()) self->Serve(pa_stream_writable_size(self->stream_));
         },
         this);
 }
@@ -289,17 +297,19 @@ uint64_t PulseRenderStream::CycleSamples() const {
 }
 
 // PipeWire keeps 20 ms more than a cycle. With long cycles 2 ms will do: it takes them on time.
+// After a late one it takes two at once, and where that costs little delay it has them.
 // PulseAudio gets all that it asks for, as it would ask for the rest again at once.
 size_t PulseRenderStream::Needed(size_t bytes) const {
-    const size_t spare = CycleSamples() >= rate_ / 100 ? rate_ / 1000 * 18 * 2 : 0;
-    return bytes - std::min(bytes, spare);
+    if (!HasLongCycles()) return bytes;
+    const uint64_t cycle = CycleSamples(), spare = rate_ * 18 / 1000;
+    const bool holdsTwo = cycle < rate_ * 12 / 1000;
+    return bytes - std::min<size_t>(bytes, 2 * (holdsTwo ? spare - cycle : spare));
 }
 
 // PipeWire asks for a whole cycle as soon as it has taken one. What comes shortly before it takes
 // the next one is early enough.
 pa_usec_t PulseRenderStream::Patience() const {
-    const pa_usec_t cycle = CycleSamples() * 1'000'000 / rate_;
-    return cycle - std::min(cycle, kServersReserve);
+    return HasLongCycles() ? CycleSamples() * 1'000'000 / rate_ - kServersReserve : 0;
 }
 
 // What the server holds beyond the usual is left out, so that there is always enough left for its

@@ -96,6 +96,7 @@ private:
     void ReturnBlocks() override;
 
     void OnRequest(size_t bytes);
+    void Serve(size_t bytes);
     void Fill(size_t bytes);
     void Write(size_t bytes);
     void Take(std::span<int16_t> out);
@@ -103,16 +104,18 @@ private:
     uint64_t QueuedBefore(uint64_t position) const;
     void ForgetSilenceBefore(uint64_t position);
     uint64_t CycleSamples() const;
+    bool HasLongCycles() const { return CycleSamples() >= rate_ / 100; }
     size_t Needed(size_t bytes) const;
     pa_usec_t Patience() const;
 
     PcmBlock* next_ = nullptr;  // to go to the server; earlier ones are being played
     uint32_t nextOffset_ = 0;
     uint64_t queued_ = 0;
-    uint64_t written_ = 0;               // with silence
-    uint64_t heard_ = 0;                 // of what was queued, at the last position
-    uint64_t reserve_ = 0;               // what it holds once it has all that it asked for
-    pa_time_event* deadline_ = nullptr;  // of the server's request
+    uint64_t written_ = 0;    // with silence
+    uint64_t heard_ = 0;      // of what was queued, at the last position
+    uint64_t reserve_ = 0;    // what it holds once it has all that it asked for
+    pa_usec_t deadline_ = 0;  // of the server's request: then silence makes up what is missing
+    pa_time_event* timer_ = nullptr;  // until then
     uint64_t oldSilence_ = 0;
     std::array<Silence, 64> silences_;
     uint32_t firstSilence_ = 0;
