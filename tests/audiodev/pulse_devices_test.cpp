@@ -1,6 +1,5 @@
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
-#include <sched.h>
 
 #include <atomic>
 #include <chrono>
@@ -12,6 +11,7 @@
 
 #include "audiodev/audio_interface.h"
 #include "platform/audio/pulse_audio.h"
+#include "support/machine_lateness.h"
 #include "support/sound_server.h"
 
 namespace {
@@ -51,45 +51,6 @@ struct Engine : tiAudioInterfaceSink {
     int64_t heard = 0;
     int breaks = 0, shortestLead = kPeriod, longestLead = 0;
     std::atomic<int> defaultChanges{0}, listChanges{0};
-};
-
-// How long a thread without priority, such as the sound server's, has had to wait for its turn. It
-// may run on any processor: one thread watches each.
-class MachineLateness {
-public:
-    MachineLateness() {
-        cpu_set_t usable;
-        sched_getaffinity(0, sizeof usable, &usable);
-        for (int cpu = 0; cpu < CPU_SETSIZE; ++cpu) {
-            if (CPU_ISSET(cpu, &usable)) threads_.emplace_back([this, cpu] { Watch(cpu); });
-        }
-    }
-    ~MachineLateness() {
-        stop_ = true;
-        for (std::thread& thread : threads_) thread.join();
-    }
-    std::chrono::milliseconds Longest() const { return std::chrono::milliseconds(longest_); }
-
-private:
-    void Watch(int cpu) {
-        using namespace std::chrono;
-        cpu_set_t own;
-        CPU_ZERO(&own);
-        CPU_SET(cpu, &own);
-        sched_setaffinity(0, sizeof own, &own);
-        while (!stop_) {
-            const auto due = steady_clock::now() + milliseconds(2);
-            std::this_thread::sleep_until(due);
-            const int64_t late = duration_cast<milliseconds>(steady_clock::now() - due).count();
-            for (int64_t known = longest_; known < late;) {
-                if (longest_.compare_exchange_weak(known, late)) break;
-            }
-        }
-    }
-
-    std::atomic<bool> stop_{false};
-    std::atomic<int64_t> longest_{0};
-    std::vector<std::thread> threads_;
 };
 
 // On each sound server, the second one with the long cycles that it has in virtual machines.
