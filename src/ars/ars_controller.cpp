@@ -19,7 +19,8 @@ constexpr uint32_t kFirstRoomMs = 500;  // until the full queue takes a key pict
 constexpr uint32_t kInterruptionMs = 2000;
 constexpr uint32_t kPatienceMs = 5000;  // with a rate that fits
 constexpr uint32_t kMostQueueMs = 500;
-constexpr uint32_t kSlowStepMs = 2000;  // below the lowest mode reports are rare
+constexpr uint32_t kDrainsSoonMs = 300;  // also beside a picture now and then
+constexpr uint32_t kSlowStepMs = 2000;   // below the lowest mode reports are rare
 
 }  // namespace
 
@@ -261,7 +262,7 @@ void tArsController::StepVideo(uint32_t now) {
     }
     if (sinceChange >= kBlindStepMs && IsBlind(now)) {
         if (now - stream_.pausedAt > kPausesApartMs) stream_.keyPictureAt = now + kFirstRoomMs;
-        FitLine(now, mode, 0, queue);
+        FitLine(now, mode, 0, GetLastQueue());
         stream_.lastChange = stream_.pausedAt = now;
     } else if (fitting || (queue != 0 && goodRate_ != 0)) {
         // After a step up that went wrong, the rate before, and less until the queue has drained.
@@ -290,6 +291,14 @@ bool tArsController::IsBlind(uint32_t now) const {
         blind |= participant.LosesReports(now);
     });
     return blind;
+}
+
+uint32_t tArsController::GetLastQueue() const {
+    uint32_t queue = 0;
+    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
+        queue = std::max(queue, participant.GetLine().GetQueue());
+    });
+    return queue;
 }
 
 void tArsController::Grow(uint32_t now, tArsMode& mode) {
@@ -340,6 +349,9 @@ uint32_t tArsController::NextPeriod(uint32_t rate) {
 void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue) {
     if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t before = mode.video.bitrate;
+    // A queue that took seconds to drain beside next to nothing: what came through before was taken
+    // from the voice.
+    if (stream_.IsTooNarrow(now - tArsStream::kPauseMs)) rate = std::min(rate, before);
     stream_.profile->SetRate(rate, mode);
     lineKnown_ = true;
     goodRate_ = 0;
@@ -350,10 +362,12 @@ void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32
     if (rate < mode.video.bitrate) {
         // Pictures that don't get through only make the sound late.
         if (!stream_.tooMuchSince) stream_.tooMuchSince = now;
-        const bool noRoom = rate != 0 && stream_.room < mode.video.bitrate / 2;
-        if (std::exchange(hadNoRoom_, noRoom) && noRoom)
-            stream_.tooMuchSince = now - tArsStream::kPauseMs;
-        const uint32_t left = queue < kMostQueueMs ? std::max(rate, 1u) : 0;
+        if (const auto room = std::exchange(stream_.room, std::nullopt)) {
+            const bool noRoom = *room < mode.video.bitrate / 2;
+            if (std::exchange(hadNoRoom_, noRoom) && noRoom)
+                stream_.tooMuchSince = now - tArsStream::kPauseMs;
+        }
+        const uint32_t left = queue < kDrainsSoonMs ? std::max(rate, 1u) : 0;
         if (stream_.IsTooNarrow(now) && stream_.profile->SetRateBelowAll(left, mode))
             stream_.changePeriod = 2 * kPatienceMs;
     }

@@ -40,6 +40,7 @@ private:
     void StepOpening(uint32_t now);
     void EndOpening(uint32_t now, uint32_t lineRate);
     bool IsBlind(uint32_t now) const;
+    uint32_t GetLastQueue() const;  // ms, the longest that reports have told of
     void Grow(uint32_t now, tArsMode& mode);
     void FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue);
     void ReduceAfterLoss(uint32_t now, tArsMode& mode);

@@ -41,7 +41,7 @@ struct tArsStream {
     bool lossCut = false;
     uint32_t queue = 0;                   // ms that a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
-    uint32_t room = 0;                    // bit/s, that the voice leaves of it
+    std::optional<uint32_t> room;         // bit/s, that the voice leaves of it
     uint32_t lastCut;
     uint32_t pausedAt;  // as reports stayed out
     // Pictures were lost in the full queue, and who asks for a new one waits on the way back.

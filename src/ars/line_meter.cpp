@@ -126,14 +126,17 @@ void tLineMeter::MeasureBurst(const Sample& begin, const Sample& end) {
 }
 
 // What comes through of ours is our share of the line: the more we send, the less is left for the
-// voice. Only while we send much and the queue grows fast, it is sure that the line was never idle,
-// and that nothing else filled it, such as packets that are sent again.
+// voice. Only while the queue overflows, or we send much and it grows fast, it is sure that the
+// line was never idle, and that nothing else filled it, such as packets that are sent again.
 uint32_t tLineMeter::FindRoom(size_t from, uint32_t received) const {
     constexpr double kVoiceRate = 50'000, kMuch = 100'000, kGrowsFast = 0.25, kFewLost = 0.05;
     const double sentMs = samples_.Newest().sent - samples_[from].sent;
     const double held = 1 - sentMs / GetSpan(from);
-    if (held < kGrowsFast || received < kMuch * (1 - held) || GetLostShare(from) > kFewLost)
-        return UINT32_MAX;
+    // Small packets, as the voice's, may get in more easily than ours.
+    const double lost = GetLostShare(from);
+    if (lost > kHeavyLoss.share && HasLongQueue())
+        return static_cast<uint32_t>(std::max(received - kVoiceRate * lost / 2, 0.0));
+    if (held < kGrowsFast || received < kMuch * (1 - held) || lost > kFewLost) return UINT32_MAX;
     return static_cast<uint32_t>(std::max(received - kVoiceRate * held, 0.0));
 }
 

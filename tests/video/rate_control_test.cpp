@@ -330,7 +330,8 @@ TEST_F(NarrowCall, GivesTheVoiceBackALineThatHadMoreAtFirst) {
     SendBothWays();
     Run(2);
     Narrow();
-    Speak(15'000);
+    Speak(10'000);
+    EXPECT_LE(Percentile(Speak(2000), 50), 150);
     const double wait = Percentile(Speak(60'000), 95);
     std::printf("%.0f ms late, %zu pictures\n", wait, shown_);
     EXPECT_LE(wait, 150);
