@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint32_t kHistoryMs = 1000;
 constexpr uint32_t kMinimumSpanMs = 500;
-constexpr uint32_t kLongestWaitMs = 200;
+constexpr uint32_t kLongestWaitMs = 300;          // small packets so far apart fit beside any voice
 constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
 
 }  // namespace
