@@ -323,7 +323,8 @@ uint64_t PulseRenderStream::Reached() {
     heard_ = QueuedBefore(heard);
     while (blocks_.First() && blocks_.First()->end <= heard_) blocks_.FinishFirst();
     ForgetSilenceBefore(heard);
-    const uint64_t usual = rate_ / 1000 * kReportedLatencyMs;
+    // The rarer its requests, the more rarely a late moment of ours meets one.
+    const uint64_t usual = rate_ / 1000 * kReportedLatencyMs + CycleSamples() / 12;
     const uint64_t reached = played + (reserve_ ? reserve_ : usual);
     const uint64_t position =
         std::clamp(reached - std::min(usual, reached), heard, written_ + asked);
