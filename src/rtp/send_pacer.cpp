@@ -7,7 +7,8 @@ namespace {
 
 constexpr uint32_t kHistoryMs = 1000;
 constexpr uint32_t kMinimumSpanMs = 500;
-constexpr uint32_t kLongestWaitMs = 300;          // small packets so far apart fit beside any voice
+// Small packets so far apart fit beside the voice on a line of 64 kbit/s.
+constexpr uint32_t kLongestWaitMs = 300;
 constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
 
 }  // namespace
