@@ -367,7 +367,10 @@ void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32
             if (std::exchange(hadNoRoom_, noRoom) && noRoom)
                 stream_.tooMuchSince = now - tArsStream::kPauseMs;
         }
-        const uint32_t left = queue < kDrainsSoonMs ? std::max(rate, 1u) : 0;
+        // On a wider line the queue is gone by then, and only pictures bring reports that say so.
+        constexpr uint32_t kWiderLineMs = 2000;
+        const bool stays = queue >= kDrainsSoonMs && stream_.IsTooNarrow(now - kWiderLineMs);
+        const uint32_t left = stays ? 0 : std::max(rate, 1u);
         if (stream_.IsTooNarrow(now) && stream_.profile->SetRateBelowAll(left, mode))
             stream_.changePeriod = 2 * kPatienceMs;
     }

@@ -132,9 +132,11 @@ uint32_t tLineMeter::FindRoom(size_t from, uint32_t received) const {
     constexpr double kVoiceRate = 50'000, kMuch = 100'000, kGrowsFast = 0.25, kFewLost = 0.05;
     const double sentMs = samples_.Newest().sent - samples_[from].sent;
     const double held = 1 - sentMs / GetSpan(from);
-    // Small packets, as the voice's, may get in more easily than ours.
+    // Small packets, as the voice's, may get in more easily than ours. Where nearly all are
+    // lost, a few more or less change the figure too much.
+    constexpr double kNearlyAll = 0.8;
     const double lost = GetLostShare(from);
-    if (lost > kHeavyLoss.share && HasLongQueue())
+    if (lost > kHeavyLoss.share && lost < kNearlyAll && HasLongQueue())
         return static_cast<uint32_t>(std::max(received - kVoiceRate * lost / 2, 0.0));
     if (held < kGrowsFast || received < kMuch * (1 - held) || lost > kFewLost) return UINT32_MAX;
     return static_cast<uint32_t>(std::max(received - kVoiceRate * held, 0.0));
