@@ -1,8 +1,7 @@
-#include <atomic>
+#include "platform/clock.h"
+
 #include <chrono>
 #include <ctime>
-
-#include "platform/system_clock.h"
 
 namespace {
 
@@ -22,17 +21,10 @@ public:
     }
 };
 
-std::atomic<const Clock*> replacement{nullptr};
-
 }  // namespace
 
 const Clock& Clock::System() {
     // Never destroyed: threads may outlive the end of main.
     static const Clock& clock = *new SystemClock;
-    const Clock* const other = replacement.load(std::memory_order_acquire);
-    return other ? *other : clock;
-}
-
-void ReplaceSystemClock(const Clock* clock) {
-    replacement.store(clock, std::memory_order_release);
+    return clock;
 }
