@@ -4,8 +4,9 @@
 
 #include "audio/solvane/slv_types.h"
 
-// Chooses between full and half duplex: with a loudspeaker so loud that the echo drowns the near
-// voice, only one may speak at a time.
+// Chooses between full and half duplex, after each 5 s of the far end: half where that comes back
+// as a weak echo into a quiet room, full again where the echo is strong, the room is noisy or
+// somebody in it speaks most of the time.
 class tAutoMode {
 public:
     struct tInputs {

@@ -48,7 +48,7 @@ public:
         uint8_t tracePoints = kSlvTraceAll;
     };
 
-    // Null when the microphone's rate is none of the two. Sets the microphone's gain.
+    // Null when the microphone's rate is none of the two.
     static std::unique_ptr<tSlvProcessor> Create(const tConfig& config, tiSlvHost& host);
     ~tSlvProcessor();
 

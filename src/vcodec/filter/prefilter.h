@@ -5,7 +5,8 @@
 #include "vcodec/lib/encoder_interface.h"
 #include "vcodec/lib/picture_layout.h"
 
-// Cleans the luma of each picture before it is coded.
+// Cleans the luma of each picture before it is coded. Of the filters the engine chooses only the
+// temporal hold, never the smoothing or those against interlacing.
 struct tVcPrefilter {
     tVcPrefilterSettings settings;
     int32_t width = 0, height = 0;
