@@ -394,8 +394,8 @@ ZEL_API uint32_t ZelaudioGetRecordingLine(uint32_t* line);
 ZEL_API uint32_t ZelaudioSetRecordingLine(uint32_t line);
 
 /* How loud the microphone (after processing) and the speaker are right now: the peak of the
- * samples, 0 to 32767. The microphone is open only while a channel runs: for a settings page, start
- * one with a cleared tZelAudioStart, which sends to nobody. */
+ * samples, 0 to 32767. The microphone has a level only while a channel runs: for a settings page,
+ * start one with a cleared tZelAudioStart, which sends to nobody. */
 ZEL_API uint32_t ZelaudioGetMicLevel(uint16_t* level);
 ZEL_API uint32_t ZelaudioGetSpeakerLevel(uint16_t* level);
 
@@ -562,12 +562,14 @@ ZEL_API uint32_t ZelaudioPushMediaPacket(uint32_t channel, uint32_t kind, const 
 ZEL_API uint32_t ZelVideoPushMediaPacket(uint32_t channel, uint32_t kind, const void* packet,
                                          uint32_t length);
 
-/* Writes the channel's packets, deciphered, into files; NULL ends it. */
+/* Writes the channel's packets, deciphered, into a file; NULL ends it. What is sent again stands
+ * there enciphered, as it went out. */
 ZEL_API uint32_t ZelaudioSetDumpFile(uint32_t channel, const char* file_name);
 ZEL_API uint32_t ZelVideoSetDumpFile(uint32_t channel, const char* file_name);
 
-/* A muted channel sends nothing but keys; one on hold neither sends nor receives. A video channel
- * that would send again needs an open camera: else 18, and it stays muted or on hold. */
+/* A muted channel sends nothing but keys; one on hold neither sends nor receives. Application
+ * packets (ZelApp_...) pass all the same, both ways. A video channel that would send again needs an
+ * open camera: else 18, and it stays muted or on hold. */
 ZEL_API uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelVideoSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelaudioGetMute(uint32_t channel, uint8_t* on);
@@ -654,20 +656,20 @@ ZEL_API uint32_t ZelVideoEnumParticipants(uint32_t channel, uint32_t* count, uin
 
 /* What has come in from one participant. */
 typedef struct tZelAudioStatistics {
-    const char* codec;    /* valid until the channel is deleted */
+    const char* codec;    /* valid until the channel is deleted; NULL: no sound yet */
     uint8_t payload_type; /* 255: no sound yet */
     uint32_t media_rate;  /* bytes per second of sound data */
-    uint32_t total_rate;  /* the same with 40 bytes of headers a packet */
-    uint32_t time;        /* ms since the counts began */
+    uint32_t total_rate;  /* the same with 40 bytes of headers a packet; both 0xFFFFFFFF at first */
+    uint32_t time;        /* ms since the participant came, whatever is reset */
     uint32_t received;    /* packets */
     uint32_t lost;        /* packets that stayed lost */
     uint32_t rebuilt;     /* packets rebuilt from repair packets, or from copies in later ones */
-    float target_delay;   /* ms that packets wait before they are played; -1 unknown */
+    float target_delay;   /* ms that packets wait, from the next start of playing on */
     float maximum_delay;  /* ms */
     uint32_t collapses;   /* late packets came after all */
     uint32_t collapsed;   /* and brought so many frames too many */
-    uint32_t round_trip;  /* ms, smoothed; 0xFFFFFFFF unknown, as long as the rate doesn't adapt:
-                           * zelRTCP_GetParticipantReports has one then */
+    uint32_t round_trip;  /* ms, smoothed; 0 before the first sound. 0xFFFFFFFF: unknown, as long
+                           * as the rate doesn't adapt: zelRTCP_GetParticipantReports has one then */
     uint32_t report_trip; /* the same with the other end's own delay */
     uint32_t silence;     /* ms without a packet before the first sound, then 0; tZelAliveTimeouts
                            * tells when a participant falls silent */
@@ -750,7 +752,8 @@ typedef struct tZelSdesInfo {
     uint32_t address;  /* IPv4, host order; participants only */
     uint16_t port;     /* participants only */
     uint32_t ssrc;     /* can be set only while the channel isn't started */
-    uint32_t rtp_time; /* last timestamp sent, or heard from the participant; read only */
+    uint32_t rtp_time; /* last timestamp sent, or heard from the participant; read only. Of sound it
+                        * counts 1/8000 s, also where the packets count 1/16000 */
     uint32_t mixer;    /* the participant that this one is heard through */
     char cname[255];
     char name[255];
@@ -809,7 +812,8 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 
 /* ---- Channels: codecs and payload types ---- */
 
-/* 3: unknown codec, or a duration or FEC that it can't do. A payload type that is refused gives 1
+/* 3: unknown codec, a duration shorter than one frame, or wrong FEC. A duration that is too long is
+ * cut, and an unknown mode ignored, both with the answer 0. A payload type that is refused gives 1
  * with the other settings already made.
  *
  * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't
@@ -826,9 +830,10 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 ZEL_API uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder);
 ZEL_API uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder);
 
-/* The payload type by which a codec's packets are recognised. For sound only the built-in names are
- * known here: give a codec of your own its payload type by ZelaudioSetEncoderParams, at both
- * ends. */
+/* The payload type by which a codec's packets are recognised. One that is set here comes beside
+ * those that the codec has: all are accepted, and Get answers the lowest. For sound only the
+ * built-in names are known here: give a codec of your own its payload type by
+ * ZelaudioSetEncoderParams, at both ends. */
 ZEL_API uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec,
                                            uint8_t* payload_type);
 ZEL_API uint32_t ZelVideoGetDecoderPayload(uint32_t channel, const char* codec,
@@ -901,7 +906,7 @@ typedef struct tZelChannelAudio {
     float mix_gain;     /* its participants in the other channels of the group */
     uint8_t concealment;
     uint8_t adaptive_playout;
-    uint32_t minimum_delay; /* ms */
+    uint32_t minimum_delay; /* ms; raised in a call, it holds from the next start of playing on */
 } tZelChannelAudio;
 
 ZEL_API uint32_t ZelaudioGetChannelAudioParams(uint32_t channel, tZelChannelAudio* params);
@@ -920,7 +925,8 @@ ZEL_API uint32_t ZelaudioGetChannelHook(uint32_t channel, uint8_t* on);
 ZEL_API uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on);
 
 /* The rate adapts itself to what arrives at the other end. Rates in bit/s. Only ends of this
- * library tell what arrives: towards others set the rate yourself, for pictures too. */
+ * library tell what arrives: towards others set the rate yourself, for pictures too. Speech goes
+ * out in the engine's own codec, also where another one was chosen. */
 typedef struct tZelAudioArs {
     uint8_t enable;
     uint32_t profile; /* 0 (else 5) */
@@ -1188,7 +1194,7 @@ typedef struct tZelPlayer {
     uint8_t speaker; /* also heard in the own speaker; without it only with ZEL_TARGET_OWN */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
-    uint8_t mute_mic; /* the microphone is silent while it plays */
+    uint8_t mute_mic; /* those to whom it is sent don't hear the microphone while it plays */
     uint32_t source;  /* ZEL_STREAM_..., required */
     const char* file_name;
     uint8_t loop;
@@ -1237,8 +1243,8 @@ typedef struct tZelRecorder {
     uint8_t paused;
     uint8_t mic;     /* records the own microphone too; without it only with ZEL_TARGET_OWN. The
                       * others hold of it what somebody there may hear: not what is said while he is
-                      * muted or on hold, or has hung up. It is open only while a channel runs: until
-                      * then nothing is recorded */
+                      * muted or on hold, or has hung up. It is recorded only while a channel runs,
+                      * but stays open after the last one until the recorders are stopped too */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
     uint32_t sink; /* ZEL_STREAM_..., required */
@@ -1432,7 +1438,8 @@ typedef struct tVideoRenderParams {
     } target;
     tRenderFrameCallback frame;
     tRenderCloseCallback close; /* may be NULL */
-    uint32_t width;             /* of the pictures; 0: their own size */
+    uint32_t width;             /* of the pictures; 0: their own size. A preview in a window always
+                                 * has that */
     uint32_t height;
     uint32_t flags;     /* RENDER_FLAG_..., for windows */
     uint32_t flag_mask; /* not used */
@@ -1521,7 +1528,8 @@ typedef struct tZelVideoEncoder {
     uint32_t bit_rate;     /* bit/s; parity packets come on top */
     float frame_rate;
     uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
-                            * which takes RTCP or rate feedback */
+                            * which takes RTCP or rate feedback. With a cipher and no_rtcp nobody
+                            * can ask: set it */
     uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
     int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
@@ -1540,8 +1548,9 @@ typedef struct tZelVideoArs {
     uint8_t enable;
     uint8_t automatic_fec; /* repair packets, where losses call for them */
     uint32_t profile;      /* 3 (else 5 when enabled) */
-    uint32_t start_rate; /* bit/s, as the next two. Pictures are few and coarse until the other end
-                          * has told what the line takes, or nobody was there for 10 s */
+    uint32_t start_rate;   /* bit/s, as the next two. It should fit the line: a call that starts at
+                            * 300000 on a line of 64 kbit/s has its voice a second late for half a
+                            * minute */
     uint32_t maximum_rate;
     uint32_t minimum_rate; /* 50000 at first. Where the line hasn't even room for this beside the
                             * sound, single pictures come */
