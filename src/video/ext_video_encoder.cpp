@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr uint32_t kMaxPayload = 1200;  // tunnels carry less than cables do
+constexpr uint32_t kAskedPayload = 1200;  // tunnels carry less than cables do
+constexpr uint32_t kMaxPayload = 1400;
 
 }  // namespace
 
@@ -25,7 +26,7 @@ tExtVideoEncoder::tExtVideoEncoder(const tVideoCodecDescriptor& descriptor)
     image_.height = 288;
     request_.packet = OnPayload;
     request_.cookie = this;
-    request_.maximum_size = kMaxPayload;
+    request_.maximum_size = kAskedPayload;
     request_.settings = &settings_;
     request_.image = &image_;
 }

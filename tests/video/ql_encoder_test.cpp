@@ -130,8 +130,9 @@ struct Cutter {
     std::vector<std::pair<bool, bool>> told;  // settings, image
     static uint32_t Encode(void* context, uint32_t, tZelVideoEncodeRequest* request) {
         static_cast<Cutter*>(context)->told.emplace_back(request->settings, request->image);
+        EXPECT_EQ(request->maximum_size, 1200u);  // up to 1400 go out all the same
         constexpr uint32_t kPicture = 352 * 288 * 3 / 2;
-        const uint32_t most = 1190 + request->picture[0];
+        const uint32_t most = 1390 + request->picture[0];
         for (uint32_t at = 0; at < kPicture; at += most) {
             const uint32_t size = std::min(most, kPicture - at);
             request->packet(request->cookie, request->picture + at, size, at + size == kPicture);
@@ -150,7 +151,7 @@ TEST_F(QLEncoder, SendsWhatAClientsCodecMakesOfThePictures) {
     ASSERT_TRUE(encoder.SetParams({.codecType = 0x48001}));
 
     Pass(10);
-    constexpr size_t kPayloads = 127;  // of 1200 bytes and less
+    constexpr size_t kPayloads = 109;  // of 1400 bytes and less
     ASSERT_EQ(line.sent.size(), kPayloads);
     size_t bytes = 0;
     for (const Sent& sent : line.sent) bytes += sent.payload.size();
@@ -163,10 +164,10 @@ TEST_F(QLEncoder, SendsWhatAClientsCodecMakesOfThePictures) {
     EXPECT_EQ(first.marker, 0);
     EXPECT_EQ(last.marker, 1);
 
-    // 126 payloads of 1201 bytes are too large: only the rest goes out, and the numbers tell.
+    // 108 payloads of 1401 bytes are too large: only the rest goes out, and the numbers tell.
     Pass(11);
     ASSERT_EQ(line.sent.size(), kPayloads + 1);
-    EXPECT_EQ(line.sent.back().packet.sequence, kPayloads + 127);
+    EXPECT_EQ(line.sent.back().packet.sequence, kPayloads + 109);
     EXPECT_EQ(line.sent.back().packet.rtpTimestamp - last.rtpTimestamp, 40u * 90);
 
     encoder.SetParams({.codec = {.bitRate = 100'000}});
