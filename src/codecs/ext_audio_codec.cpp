@@ -83,8 +83,8 @@ uint32_t GetClientFormat(tSoundFormat* format, Ask ask) {
     }
     if (format->mask & tSoundFormat::kOptions) {
         if ((query.command | query.options) & kHasOptions) {
-            format->optionMask &= kCodecOptions;
-            format->options = format->optionMask & SwapCodecOptions(query.options);
+            format->optionMask = kCodecOptions;
+            format->options = SwapCodecOptions(query.options);
         } else {
             format->mask &= ~tSoundFormat::kOptions;
             format->optionMask = format->options = 0;
@@ -236,8 +236,11 @@ public:
             query.mode = format->mode;
         }
         if (format->mask & tSoundFormat::kOptions) {
+            tSoundFormat now{.mask = tSoundFormat::kOptions};
+            GetFormat(&now);
             query.command |= kHasOptions;
-            query.options = SwapCodecOptions(format->options & format->optionMask);
+            query.options = SwapCodecOptions((format->options & format->optionMask) |
+                                             (now.options & ~format->optionMask));
             query.option_mask = kCodecOptions;
         }
         const tExtCodecQuery& request = query;

@@ -191,20 +191,21 @@ TEST(ExtAudioCodec, GivesAnInstanceBackThatLacksARate) {
     EXPECT_EQ(client.instances, 0);
 }
 
-TEST(ExtAudioCodec, SwapsTheFirstTwoOptions) {
+TEST(ExtAudioCodec, SwapsTheFirstTwoOptionsAndKeepsThoseThatArentMeant) {
     tL16Client client;
+    client.options = 0x6;
     const auto codec = tExtAudioCodec::Create(&kL16, &client);
     const auto encoder = codec->GetEncoderClass()->CreateInstance();
     const tSoundFormat request{.mask = 3, .mode = 1, .optionMask = 2, .options = 3};
     ASSERT_TRUE(encoder->SetFormat(&request));
     EXPECT_EQ(client.lastSet.command, 0x210u);
     EXPECT_EQ(client.lastSet.mode, 1u);
-    EXPECT_EQ(client.lastSet.options, 1u);
+    EXPECT_EQ(client.lastSet.options, 7u);
 
-    tSoundFormat format{.mask = 3, .optionMask = 0xFF};
+    tSoundFormat format{.mask = 3};
     EXPECT_EQ(encoder->GetFormat(&format), 20u);
     EXPECT_EQ(format.mode, 1u);
-    EXPECT_EQ(format.options, 2u);
+    EXPECT_EQ(format.options, 5u);
     EXPECT_EQ(format.optionMask, 7u);
 }
 
