@@ -108,7 +108,7 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
         log_.Print(kLogErrors, "Can't set encoder params");
         return ZEL_FAILED;
     }
-    if (encoder.mask & ZEL_ENCODER_CODEC) encoderChanged_ = true;
+    if (isOther) encoderChanged_ = true;
     if ((encoder.mask & ZEL_ENCODER_PAYLOAD_TYPE) &&
         !channel_.Payloads().Assign(codecType, encoder.payload_type)) {
         log_.Print(kLogErrors, "Can't set payload (%d) for codec (%X)",

@@ -442,6 +442,7 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
     const uint32_t before = timestamp();
     EXPECT_LT(before, 16000u);
+    ASSERT_EQ(SetEncoder(end.channel, "TAVREL ZANT Ver2.5", 120, 160), 0u);  // the same one
     const auto begun = std::chrono::steady_clock::now();
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
     EXPECT_TRUE(fallsSilent());
