@@ -121,8 +121,7 @@ uint32_t tChannelAudio::SetHold(bool hold) {
     const tLockGuard guard(channel_.GetLock());
     input_->SetLive(!hold && !channel_.IsMuted());
     if (hold) {
-        heldTimestamp_ = encoder_->GetTimestamp();
-        heldSince_ = Clock::System().TickMs();
+        heldSince_ = encoder_->GetClockRef()->Invoke(held_) ? Clock::System().TickMs() : 0;
         encoder_->Reset(true, 0, 0, true);
     } else {
         ResumeTimestamp();
@@ -140,7 +139,7 @@ void tChannelAudio::ResumeTimestamp() {
     }
     if (heldSince_ == 0) return;
     const uint32_t elapsed = Clock::System().TickMs() - heldSince_;
-    encoder_->SetTimestamp(heldTimestamp_ + 8 * elapsed);
+    encoder_->SetTimestamp(held_.timestamp + held_.clockRate / 1000 * elapsed);
 }
 
 void tChannelAudio::EncodeStep(bool signalled) {
@@ -210,6 +209,8 @@ void tChannelAudio::SetAside(uint32_t id) {
 }
 
 bool tChannelAudio::GetTimestamp(uint32_t& timestamp) {
-    timestamp = encoder_->GetTimestamp();
+    tClockInfo clock;
+    if (!encoder_->GetClockRef()->Invoke(clock)) return false;
+    timestamp = clock.timestamp;
     return true;
 }

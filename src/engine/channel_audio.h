@@ -131,6 +131,6 @@ private:
 
     // Across a hold the timestamps go on as if nothing had happened, unless the encoder changed.
     bool encoderChanged_ = true;
-    uint32_t heldTimestamp_ = 0;
+    tClockInfo held_;
     uint32_t heldSince_ = 0;  // 0: unknown
 };

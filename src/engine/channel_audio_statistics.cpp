@@ -115,13 +115,14 @@ void tChannelAudio::ResetStatistics(uint32_t participant) {
 }
 
 bool tChannelAudio::GetParticipantTimestamp(uint32_t participant, uint32_t& timestamp) {
-    tParticipantInfo info;
-    if (!decoder_->GetParticipantInfo(participant, info)) {
+    tClockInfo clock;
+    const auto clockRef = decoder_->GetClockRef(participant);
+    if (!clockRef || !clockRef->Invoke(clock)) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::RTP_GetParticipantInfo[audio]: can't get decoder params",
                    channel_.GetName());
         return false;
     }
-    timestamp = info.decodedTimestamp;
+    timestamp = clock.timestamp;
     return true;
 }

@@ -101,6 +101,12 @@ bool tDecoder::GetLastPacketInfo(uint32_t id, tLastPacketInfo& info) const {
     return true;
 }
 
+std::shared_ptr<const tCallbackRef> tDecoder::GetClockRef(uint32_t id) const {
+    tLockGuard guard(lock_);
+    const tDecoderParticipant* const participant = Find(id);
+    return participant ? participant->GetClockRef() : nullptr;
+}
+
 bool tDecoder::GetStatistics(uint32_t id, tParticipantStatistics& statistics) const {
     statistics = {};
     tLockGuard guard(lock_);

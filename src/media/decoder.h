@@ -14,6 +14,7 @@
 #include "rtp/session_services.h"
 
 class tAudioDataHook;
+class tCallbackRef;
 class tDecoderParticipant;
 class tRxStat;
 struct tDecoderContext;
@@ -63,6 +64,9 @@ public:
     // Of all present and future participants.
     tParticipantParams GetParams() const;
     void SetParams(const tParticipantParams& params);
+
+    // The timestamp of what was decoded last; null for an unknown participant.
+    std::shared_ptr<const tCallbackRef> GetClockRef(uint32_t id) const;
 
     // False for an unknown participant.
     bool GetParticipantInfo(uint32_t id, tParticipantInfo& info) const;

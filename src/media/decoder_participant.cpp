@@ -58,7 +58,9 @@ tDecoderParticipant::tDecoderParticipant(tDecoderContext& context, uint32_t id,
                         id_, event, duration, state);
           Report(event, state);
       }),
-      params_(params) {
+      params_(params),
+      clockRef_(std::make_shared<tCallbackRef>(
+          [this] { return tClockInfo{.timestamp = playout_.DecodedTimestamp()}; })) {
     ApplyToPlayout();
 }
 
@@ -87,6 +89,7 @@ void tDecoderParticipant::OpenOutput() {
 
 tDecoderParticipant::~tDecoderParticipant() {
     if (tiExtendedOutput* const output = output_.exchange(nullptr)) output->DeleteOutput();
+    clockRef_->Detach();
 }
 
 bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {

@@ -10,6 +10,7 @@
 #include "base/pool.h"
 #include "codecs/codec_list.h"
 #include "media/audio_data_hook.h"
+#include "media/callback_ref.h"
 #include "media/decoder.h"
 #include "media/extended_io.h"
 #include "media/in_band_dtmf_detector.h"
@@ -49,6 +50,7 @@ public:
     void SetParams(const tParticipantParams& params);
     void GetInfo(tParticipantInfo& info) const;
     void GetLastPacketInfo(tLastPacketInfo& info) const;
+    std::shared_ptr<const tCallbackRef> GetClockRef() const { return clockRef_; }
     void GetStatistics(tParticipantStatistics& statistics) const;
     void GetJitterStatistics(tJitterStatistics& statistics) const;
     void ResetStatistics();
@@ -79,6 +81,7 @@ private:
     tTelephoneEventReceiver keys_;
     std::optional<tInBandDtmfDetector> tones_;  // from the first packet on
     tParticipantParams params_;
+    const std::shared_ptr<tCallbackRef> clockRef_;
     bool heard_ = false;  // under the decoder's lock
     std::atomic<tiExtendedOutput*> output_{nullptr};
 };

@@ -88,7 +88,7 @@ void tParticipantPlayout::ForgetPlaying(bool resetDecoder) {
     outageSince_.reset();
     tooLongSince_.reset();
     surplusSince_.reset();
-    decodedTimestamp_.reset();
+    decodedTimestamp_ = 0;
     if (!adaptive_) adapter_.reset();
     if (adapter_) {
         adapter_->SetSpeed(kNormal);
@@ -362,7 +362,6 @@ void tParticipantPlayout::GetInfo(tParticipantInfo& info) const {
     info.codecType = codecType_;
     info.payloadType = payloadType_;
     info.silenceMs = !decoder_ && jitter_.IsEmpty() ? clock_.TickMs() - lastPushMs_ : 0;
-    info.decodedTimestamp = DecodedTimestamp();
     info.bufferedTicks = BufferedTicks();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -43,7 +44,8 @@ public:
     void SetLossConcealment(bool on);
 
     void GetInfo(tParticipantInfo& info) const;
-    uint32_t DecodedTimestamp() const { return decodedTimestamp_.value_or(0); }
+    // 0 before the first decode. Any thread.
+    uint32_t DecodedTimestamp() const { return decodedTimestamp_; }
     const tLastPacketInfo& LastPacket() const { return lastPacket_; }
     void CountPlayed(size_t samples);
 
@@ -109,7 +111,7 @@ private:
     bool speaks_ = false;
 
     uint32_t lastPushMs_;
-    std::optional<uint32_t> decodedTimestamp_;
+    std::atomic<uint32_t> decodedTimestamp_{0};
     tLastPacketInfo lastPacket_;
     uint32_t collapseCount_ = 0;
     uint32_t collapsedFrames_ = 0;

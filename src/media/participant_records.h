@@ -18,9 +18,8 @@ struct tParticipantParams {
 
 struct tParticipantInfo {
     uint32_t codecType = 0;
-    uint32_t payloadType = 255;     // 255: none yet
-    uint32_t silenceMs = 0;         // since the last packet, when nothing is left to play
-    uint32_t decodedTimestamp = 0;  // 0 before the first decode
+    uint32_t payloadType = 255;  // 255: none yet
+    uint32_t silenceMs = 0;      // since the last packet, when nothing is left to play
     uint32_t bufferedTicks = 0;
 };
 

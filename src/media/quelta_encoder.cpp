@@ -36,13 +36,16 @@ tQueltaEncoder::tQueltaEncoder(uint32_t channelHandle, tiBeforeFecPreparer* befo
     : log_(LogFileName(channelHandle), "Quelta Encoder", clock, LogRepeats::All),
       clock_(clock),
       beforeFec_(beforeFec),
-      inputRate_(ZEL_RATE_16000) {
+      inputRate_(ZEL_RATE_16000),
+      clockRef_(std::make_shared<tCallbackRef>([this] { return GetClockInfo(); })) {
     to8k_.SetRates(inputRate_, ZEL_RATE_8000);
     SetCurrCodec(CT_ZANT_V2_5);
     Reset(false, 0, 0, false);
 }
 
-tQueltaEncoder::~tQueltaEncoder() {}
+tQueltaEncoder::~tQueltaEncoder() {
+    clockRef_->Detach();
+}
 
 void tQueltaEncoder::Reset(bool keepFec, uint32_t timestamp, uint16_t sequence,
                            bool timestampOnly) {
@@ -67,6 +70,12 @@ void tQueltaEncoder::PlaceTimestamp(uint32_t timestamp) {
     timestamp_ = nextTimestamp_ = timestamp;
     wallClock_ = 0;
     markerPending_ = true;
+}
+
+tClockInfo tQueltaEncoder::GetClockInfo() const {
+    tClockInfo info{.timestamp = static_cast<uint32_t>(timestamp_)};
+    if (stampWallClock_) info.wallClock = wallClock_;
+    return info;
 }
 
 void tQueltaEncoder::PushSamples(std::span<const int16_t> samples) {

@@ -12,6 +12,7 @@
 #include "codecs/codec_list.h"
 #include "dsp/rate_converter.h"
 #include "media/audio_data_hook.h"
+#include "media/callback_ref.h"
 #include "media/codec_instance.h"
 #include "media/frame_classifier.h"
 #include "media/level_activity_detector.h"
@@ -79,8 +80,7 @@ public:
     // add `extraBitRate` at most.
     void ProtectAgainst(uint32_t lossPercent, uint32_t extraBitRate);
 
-    // Without the encoder's lock.
-    uint32_t GetTimestamp() const { return static_cast<uint32_t>(timestamp_); }
+    std::shared_ptr<const tCallbackRef> GetClockRef() const { return clockRef_; }
 
     const tEncoderCodecList& GetCodecList() const override { return codecs_; }
     // Refuse with the log's last error -2 (class or type) or -29 (the list refused).
@@ -115,6 +115,7 @@ private:
     bool PushMediaPacket(RTP_Packet& packet) override;  // parity packets
 
     void PlaceTimestamp(uint32_t timestamp);
+    tClockInfo GetClockInfo() const;  // without the lock
     void HandleFrame(std::span<int16_t> samples, uint32_t duration);
     void EncodeFrame(std::span<const int16_t> samples);
     bool CodecWantsActivity() const;
@@ -158,6 +159,7 @@ private:
     uint64_t nextTimestamp_ = 0;
     uint32_t framedMs_ = 0;
     std::atomic<uint64_t> wallClock_{0};
+    const std::shared_ptr<tCallbackRef> clockRef_;
 
     tRateConverter to8k_;
     std::vector<int16_t> narrow_;

@@ -10,6 +10,7 @@
 
 #include "base/codec_types.h"
 #include "base/rate_codes.h"
+#include "media/callback_ref.h"
 #include "media/dtmf_events.h"
 #include "media/fake_mixer.h"
 #include "media/numbering_codec.h"
@@ -423,9 +424,13 @@ TEST_F(DecoderTest, TellsWherePlayoutStands) {
     ASSERT_TRUE(decoder_.GetParticipantInfo(kPeer, info));
     EXPECT_EQ(info.codecType, CT_USER);
     EXPECT_EQ(info.payloadType, 96u);
-    EXPECT_EQ(info.decodedTimestamp, 1600u);
 
+    const auto clockRef = decoder_.GetClockRef(kPeer);
+    tClockInfo clock;
+    EXPECT_TRUE(clockRef->Invoke(clock));
+    EXPECT_EQ(clock.timestamp, 1600u);
     decoder_.DeleteParticipant(kPeer);
+    EXPECT_FALSE(clockRef->Invoke(clock));
     EXPECT_FALSE(mixer_.HasOutput());
 }
 
@@ -455,6 +460,8 @@ TEST_F(DecoderTest, PushingPullingAndSettingMayMeet) {
             decoder_.SetInBandDetectionEnabled(i & 1);
             decoder_.SetDTMFListener(i & 1 ? this : nullptr);
             decoder_.ResetAllJitterBuffers();
+            tClockInfo clock;
+            decoder_.GetClockRef(kPeer)->Invoke(clock);
             Counters();
         }
     });

@@ -186,6 +186,8 @@ TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
     Use(ZEL_RATE_16000, ZEL_RATE_16000);
     encoder_.SetParams({.wallClock = true});
     Speak(20);
+    tClockInfo clock;
+    EXPECT_TRUE(encoder_.GetClockRef()->Invoke(clock));
     encoder_.SetParams({.activityMarking = false});
     encoder_.SetParams({.wallClock = false});
     Speak(20);
@@ -195,6 +197,7 @@ TEST_F(QueltaEncoder, MarksActivityAndTimeWhenAskedTo) {
     EXPECT_EQ(sent_[0].packet.extProfile,
               MakeActivityProfile(8));  // loud, but not yet known as speech
     EXPECT_EQ(sent_[0].packet.wallClock, MicrosecondsToNtp(clock_.WallMicros() - 20000));
+    EXPECT_EQ(clock.wallClock, sent_[0].packet.wallClock);
     EXPECT_FALSE(sent_[1].packet.hasExtension);
     EXPECT_FALSE(sent_[1].packet.hasWallClock);
 }
@@ -248,6 +251,21 @@ TEST_F(QueltaEncoder, GoesOnWhenACodecIsRefusedAndDropsSoundWithoutOne) {
     EXPECT_TRUE(encoder_.UnregisterCodec(0x30401));
 }
 
+TEST_F(QueltaEncoder, ItsClockCanBeAskedWhileItGoesAndAfterwards) {
+    auto encoder = std::make_unique<tQueltaEncoder>(2, nullptr, clock_);
+    encoder->SetTimestamp(4711);
+    const auto clock = encoder->GetClockRef();
+    tClockInfo info;
+    EXPECT_TRUE(clock->Invoke(info));
+    EXPECT_EQ(info.timestamp, 4711u);
+    std::thread asking([&] {
+        for (int i = 0; i < 100'000 && clock->Invoke(info); ++i) EXPECT_EQ(info.timestamp, 4711u);
+    });
+    encoder.reset();
+    asking.join();
+    EXPECT_FALSE(clock->Invoke(info));
+}
+
 TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
     Use(ZEL_RATE_8000, ZEL_RATE_16000);
     std::thread encode([this] { Speak(4000, 160); });
@@ -263,7 +281,8 @@ TEST_F(QueltaEncoder, SettingsMayChangeWhileSoundIsPushed) {
         encoder_.PushDTMF(i % 16, 40);
         encoder_.SetInBandDTMFEnabled(i % 2);
         encoder_.GetAudioDataHook().AddSink(sink, &last, ZEL_HOOK_CLASS);
-        encoder_.GetTimestamp();
+        tClockInfo clock;
+        EXPECT_TRUE(encoder_.GetClockRef()->Invoke(clock));
         EXPECT_TRUE(encoder_.GetAudioDataHook().RemoveSink(sink, &last));
         if (i % 10 == 0) encoder_.Reset(false, 0, 0, false);
     }
