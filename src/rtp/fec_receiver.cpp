@@ -1,5 +1,6 @@
 #include "rtp/fec_receiver.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <span>
@@ -29,17 +30,24 @@ bool tFecReceiver::Push(tPooledPacket packet, uint32_t now) {
     lastPacket_ = now;
     if (tFecScheme scheme; tFecScheme::Parse(scheme, packet->fecCode, nullptr))
         span_ = scheme.GetSpan();
-    return queue_.PushOverwrite(std::move(packet));
+    const auto isSame = [&](const tPooledPacket& other) {
+        return other->sequence == packet->sequence && other->fecSnBase == packet->fecSnBase;
+    };
+    if (std::ranges::any_of(parity_, isSame)) return false;
+    if (parity_.size() == capacity_) parity_.erase(parity_.begin());
+    parity_.push_back(std::move(packet));
+    return true;
 }
 
 void tFecReceiver::DropOld(uint16_t missing) {
-    while (!queue_.IsEmpty() && int16_t(missing - 3 - queue_.Front()->fecSnBase) >= 16)
-        queue_.Pop();
+    std::erase_if(parity_, [&](const tPooledPacket& packet) {
+        return int16_t(missing - 3 - packet->fecSnBase) >= 16;
+    });
 }
 
 const RTP_Packet* tFecReceiver::FindParity(uint16_t missing) const {
-    for (uint32_t i = 0; i < queue_.Size(); ++i)
-        if (Protects(*queue_[i], missing)) return queue_[i];
+    for (const tPooledPacket& packet : parity_)
+        if (Protects(*packet, missing)) return packet.get();
     return nullptr;
 }
 
@@ -60,11 +68,10 @@ uint32_t tFecReceiver::Recover(uint16_t first, uint32_t gap, const tRingQueue& o
 uint32_t tFecReceiver::RecoverGroup(uint16_t missing, const tRingQueue& older,
                                     const tRingQueue& newer, tiPacketSink& sink) {
     tSelection<tFecScheme::kMaxData> parity;
-    for (uint32_t i = 0; i < queue_.Size(); ++i) {
-        const RTP_Packet* const packet = queue_[i];
+    for (const tPooledPacket& packet : parity_) {
         const bool sameGroup =
             parity.count == 0 || packet->fecSnBase == parity.packets[0]->fecSnBase;
-        if (sameGroup && Protects(*packet, missing)) parity.Add(packet);
+        if (sameGroup && Protects(*packet, missing)) parity.Add(packet.get());
     }
 
     tSelection<tFecScheme::kMaxData> media;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "rtp/packet_fec.h"
 #include "rtp/packet_ring.h"
@@ -13,7 +14,7 @@ class tFecReceiver {
 public:
     // Protection counts as on for `activeTime` after a parity packet.
     tFecReceiver(uint32_t capacity, uint32_t activeTime)
-        : queue_(capacity), activeTime_(activeTime) {}
+        : capacity_(capacity), activeTime_(activeTime) {}
 
     // False for a duplicate.
     bool Push(tPooledPacket packet, uint32_t now);
@@ -27,7 +28,7 @@ public:
     uint32_t Recover(uint16_t first, uint32_t gap, const tRingQueue& older, const tRingQueue& newer,
                      tiPacketSink& sink);
 
-    void Reset() { queue_.Clear(); }
+    void Reset() { parity_.clear(); }
 
 private:
     void DropOld(uint16_t missing);
@@ -36,8 +37,11 @@ private:
                           tiPacketSink& sink);
 
     std::unique_ptr<tRSDecoder> decoder_;
-    tRingQueue queue_;
+    const uint32_t capacity_;
     const uint32_t activeTime_;
+    // In the order of arrival, not by number: a sender that switches parity off and on again
+    // counts from 0.
+    std::vector<tPooledPacket> parity_;
     uint32_t lastPacket_ = 0;
     uint32_t span_ = 0;
 };

@@ -319,6 +319,30 @@ TEST_F(DecoderTest, ParityRebuildsAllThatItCanOfABurst) {
     EXPECT_EQ(Counters().rebuilt, possible);
 }
 
+TEST_F(DecoderTest, ParityThatWasOffRepairsAsMuchAsBefore) {
+    decoder_.SetParams({.minimumDelay = 1600});
+    tPacketSinkFor parity([&](RTP_Packet& packet) {
+        packet.codecType = TAV_FEC;
+        decoder_.PushPacket(packet);
+        return true;
+    });
+    int16_t next = 1;
+    uint32_t lost = 0;
+    for (const tFecScheme scheme : {tFecScheme{4, 1, 0}, {4, 1, 0}, {4, 2, 0}}) {
+        tRSEncoder fec;  // as after a pause: it counts from 0
+        fec.SetFecType(scheme);
+        for (int i = 0; i < 400; ++i) {
+            const tTestPacket packet = Voice(next++);
+            const bool isLost = i < 200 && i % 8 == 6;
+            lost += isLost;
+            if (!isLost) decoder_.PushPacket(packet);
+            fec.Encode(packet, &parity);
+            Listen(1);
+        }
+        EXPECT_EQ(Counters().rebuilt, lost);
+    }
+}
+
 TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
     tRSEncoder fec;
     std::vector<int16_t> heard;

@@ -14,6 +14,8 @@ struct Way {
     tFecScheme parity;
     bool resending;
     double undamaged;  // percent, at least
+    // Nothing is lost before this picture; then parity is off for a moment.
+    uint32_t pauseAt = 0;
 };
 
 class TwoEnds : public testing::TestWithParam<Way> {};
@@ -38,7 +40,8 @@ TEST_P(TwoEnds, SeeThePictures) {
     std::mt19937 random(7);
     const auto deliver = [&](VideoEnd& from, VideoEnd& to) {
         std::erase_if(from.net.rtp, [&](const Bytes&) {
-            return std::uniform_real_distribution<>()(random) < way.loss;
+            return camera.number > way.pauseAt &&
+                   std::uniform_real_distribution<>()(random) < way.loss;
         });
         from.net.DeliverTo(to.net);
     };
@@ -46,6 +49,10 @@ TEST_P(TwoEnds, SeeThePictures) {
     for (uint32_t now = 0; now < kPictures * NumberedCamera::kPeriodMs + 1000;
          now += 20, clock.Advance(20)) {
         if (now % NumberedCamera::kPeriodMs == 0 && camera.number < kPictures) {
+            if (way.pauseAt != 0 && camera.number == way.pauseAt) {
+                near.encoder.SetParams({.fec = tFecScheme{}});
+                near.encoder.SetParams({.fec = way.parity});
+            }
             camera.Show(clock.TickMs());
             near.encoder.EncodeStep();
             SendQueued(near);
@@ -128,5 +135,6 @@ INSTANTIATE_TEST_SUITE_P(Ways, TwoEnds,
                          testing::Values(Way{"Clean", 0, {}, false, 100},
                                          Way{"KeyPicturesOnRequest", 0.02, {}, false, 45},
                                          Way{"Resending", 0.05, {}, true, 98},
-                                         Way{"Parity", 0.02, {4, 2, 0}, false, 95}),
+                                         Way{"Parity", 0.02, {4, 2, 0}, false, 95},
+                                         Way{"ParityAgain", 0.05, {5, 3, 0}, false, 100, 100}),
                          [](const auto& tested) { return tested.param.name; });
