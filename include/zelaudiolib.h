@@ -1579,7 +1579,7 @@ typedef struct tZelBandwidthInfo {
 ZEL_API uint32_t ZelVideoGetBandwidthInfo(uint32_t channel, tZelBandwidthInfo* info);
 ZEL_API uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* info);
 
-/* Takes one RTP payload of an encoded picture. Answers 1 when it goes out. One of more than 1200
+/* Takes one RTP payload of an encoded picture. Answers 1 when it goes out. One of more than 1400
  * bytes doesn't: receivers see it as lost. */
 typedef uint32_t (*tZelVideoPacketFunction)(void* cookie, const uint8_t* payload, uint32_t size,
                                             uint8_t marker);

@@ -14,7 +14,9 @@ class tFecReceiver {
 public:
     // Protection counts as on for `activeTime` after a parity packet.
     tFecReceiver(uint32_t capacity, uint32_t activeTime)
-        : capacity_(capacity), activeTime_(activeTime) {}
+        : capacity_(capacity), activeTime_(activeTime) {
+        parity_.reserve(capacity);
+    }
 
     // False for a duplicate.
     bool Push(tPooledPacket packet, uint32_t now);

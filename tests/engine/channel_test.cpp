@@ -546,6 +546,13 @@ TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
     }));
     EXPECT_STREQ(info.cname, "anna@example");
     EXPECT_STREQ(info.name, "Anna");
+    tZelSdesInfo said{}, heard{};
+    EXPECT_TRUE(WaitFor([&] {
+        said.mask = heard.mask = ZEL_INFO_RTP_TIME;
+        return zelRTP_GetParticipantInfo(b.channel, uint32_t(anna), &heard) == 0 &&
+               zelRTP_GetChannelInfo(a.channel, &said) == 0 && heard.rtp_time != 0;
+    }));
+    EXPECT_LT(said.rtp_time - heard.rtp_time, 8000u);
     tZelReceiverReport mine{}, hers{};
     tZelSenderReport sent{};
     EXPECT_TRUE(WaitFor([&] {
