@@ -21,7 +21,8 @@ uint64_t NtpOf(const tZelSenderReport& report) {
 // How far apart two sender reports were made, in ms, if their senders have one clock.
 int64_t Distance(const tZelSenderReport& a, const tZelSenderReport& b) {
     const int64_t difference = static_cast<int64_t>(NtpOf(a) - NtpOf(b));
-    return (difference * 1000 >> 32) - int64_t{b.age} + int64_t{a.age};
+    // In steps: a product of the whole would overflow after 25 days.
+    return ((difference >> 10) * 1000 >> 22) - int64_t{b.age} + int64_t{a.age};
 }
 
 }  // namespace

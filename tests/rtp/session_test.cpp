@@ -637,9 +637,11 @@ TEST_F(SessionTest, MatchesThePeersOfTwoSessions) {
     ASSERT_EQ(a.session.GetPeerReports(a.session.FindPeerBySSRC(ssrcB), nullptr, &timing, nullptr),
               0u);
     EXPECT_EQ(a.session.FindMatchingPeer(identity, timing), first);
-    tZelSenderReport afterClockWasSet = timing;
-    afterClockWasSet.ntp_seconds -= 1;
-    EXPECT_EQ(a.session.FindMatchingPeer(identity, afterClockWasSet), 0u);
+    for (const uint32_t seconds : {1, 4'294'967}) {  // 2^32 ms is where a product could wrap
+        tZelSenderReport afterClockWasSet = timing;
+        afterClockWasSet.ntp_seconds -= seconds;
+        EXPECT_EQ(a.session.FindMatchingPeer(identity, afterClockWasSet), 0u) << seconds;
+    }
     timing.age = 10001;
     EXPECT_EQ(a.session.FindMatchingPeer(identity, timing), 0u);
 
