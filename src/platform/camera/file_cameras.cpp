@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/camera/folder_list.h"
 #include "platform/camera/frame_pacer.h"
 #include "platform/camera/picture_file.h"
 
@@ -63,10 +64,7 @@ private:
 
 std::vector<CameraInfo> FileCameras::Enumerate() {
     std::vector<CameraInfo> found;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder_, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path& path = entry->path();
+    for (const fs::path path : ListFolder(folder_)) {
         if (PictureFile::IsKnown(path)) found.push_back({path.filename(), path.stem()});
     }
     std::ranges::sort(found, {}, &CameraInfo::id);

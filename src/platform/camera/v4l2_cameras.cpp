@@ -7,19 +7,15 @@
 #include <cstring>
 #include <filesystem>
 
+#include "platform/camera/folder_list.h"
 #include "platform/camera/v4l2_camera.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-std::vector<std::string> ListFolder(const fs::path& folder) {
-    std::vector<std::string> paths;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        paths.push_back(entry->path());
-    }
+std::vector<std::string> ListInOrder(const std::string& folder) {
+    std::vector<std::string> paths = ListFolder(folder);
     // video10 after video9
     std::ranges::sort(paths, {},
                       [](const std::string& path) { return std::pair(path.size(), path); });
@@ -42,7 +38,7 @@ std::optional<std::string> GetCameraName(const v4l2_capability& answer) {
 
 std::vector<CameraInfo> V4l2Cameras::Enumerate() {
     std::vector<CameraInfo> found;
-    for (const std::string& path : ListFolder(devices_)) {
+    for (const std::string& path : ListInOrder(devices_)) {
         if (!fs::path(path).filename().string().starts_with("video")) continue;
         const Node* const node = AskNode(path);
         if (node && node->camera) found.push_back({FindStableName(path), *node->camera});
@@ -77,7 +73,7 @@ const V4l2Cameras::Node* V4l2Cameras::AskNode(const std::string& path) {
 std::string V4l2Cameras::FindStableName(const std::string& path) const {
     std::error_code error;
     const fs::path node = fs::canonical(path, error);
-    for (const std::string& link : ListFolder(fs::path(devices_) / "v4l" / "by-path")) {
+    for (const std::string& link : ListInOrder(devices_ + "/v4l/by-path")) {
         if (fs::canonical(link, error) == node && !error) return link;
     }
     return path;
