@@ -66,6 +66,7 @@ public:
     bool IsInUse() const { return wanted_ || mixer_.HasPlayers() || assistant_; }
     void SetAssistant(const void* assistant) { assistant_ = assistant; }
     bool IsAssistant(const void* assistant) const { return assistant_ == assistant; }
+    bool HasAssistant() const { return assistant_ != nullptr; }
 
     // Opens the devices for the wizard's thread, which plays with the gains and wants the sound as
     // it is. The end puts all back, also after a start that failed.

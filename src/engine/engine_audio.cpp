@@ -285,15 +285,12 @@ uint32_t tEngineAudio::SetAudioParams(tAudioParams& params) {
     });
 }
 
-// While no call runs the wish is kept for the next start, whoever else has the devices.
+// Without a call only recorders may still hear it, and the assistants, which keep it. It opens
+// again with a call.
 bool tEngineAudio::SetMicClosed(bool closed) {
-    if (IsStarted()) {
-        tDeviceControl& control = hub_->GetDeviceControl();
-        if (closed)
-            control.MicClose();
-        else if (!control.MicOpen())
-            return false;
-    }
+    tDeviceControl& control = hub_->GetDeviceControl();
+    if (closed && !control.HasAssistant()) control.MicClose();
+    if (!closed && IsStarted() && !control.MicOpen()) return false;
     micClosed_ = closed;
     return true;
 }

@@ -102,6 +102,7 @@ TEST_F(Assistants, WizardFindsGainsThatDontClip) {
     EXPECT_EQ(ZelaudioSetSolvaneParams(&before.solvane), 0u);
     EXPECT_EQ(ZelaudioSetMicGain(30000), 0u);
     EXPECT_EQ(ZelaudioSetSpeakerGain(60000), 0u);
+    EXPECT_EQ(ZelaudioSetMicMute(1), 0u);
     EXPECT_EQ(Settings(), before);
     ASSERT_TRUE(WaitFor([&] { return listener_.finished >= 0; }, 120'000));
     EXPECT_EQ(listener_.finished, 1);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
@@ -197,6 +198,21 @@ TEST_F(Privacy, ARecordingHoldsOnlyWhatItsCallMayHear) {
         recording->Restart();
         EXPECT_EQ(ToneLevel(recording->Take(), kOwnVoice, 16000), 0) << "in step with the others";
     }
+
+    // Recorders keep the microphone open after the last call, and the client's hooks hear it.
+    ASSERT_EQ(ZelaudioSetMicMute(0), 0u);
+    ZelaudioStopChannel(second.channel);
+    std::atomic<int> heard{0};
+    const auto hear = [](const tAudioHookBlock* block) {
+        ++*static_cast<std::atomic<int>*>(block->context);
+    };
+    ASSERT_EQ(ZelaudioAudioDataHook_Register(0, ZEL_HOOK_CAPTURED, hear, &heard, 0), 0u);
+    EXPECT_TRUE(WaitFor([&] { return heard > 0; }));
+    ASSERT_EQ(ZelaudioSetMicMute(1), 0u);
+    heard = 0;
+    Sleep(100);
+    EXPECT_EQ(heard, 0);
+    ZelaudioAudioDataHook_Unregister(0, ZEL_HOOK_CAPTURED, hear, &heard);
 }
 
 TEST_F(Privacy, AMutedMicrophoneStaysMutedWhateverElsePlays) {
