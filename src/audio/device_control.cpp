@@ -259,7 +259,8 @@ bool tDeviceControl::SwitchDevice(Dir side, const std::string& name) {
     // One side may still work.
     if (wanted_ && !thread_.IsRunning()) StartThread();
     if (wanted_) boost_.Apply();
-    duplex_.ResetCustomMode();
+    // The search for a microphone only tries devices, and the client's comes back.
+    if (!HasAssistant()) duplex_.ResetCustomMode();
     log_.SetError(result);
     return result == 0;
 }
@@ -322,6 +323,7 @@ void tDeviceControl::OnDeviceListChange() {
     }
     SelectDevice(Dir::Capture, devices_.GetInputDeviceName());
     SelectDevice(Dir::Render, devices_.GetOutputDeviceName());
+    duplex_.ResetCustomMode();
     if (!wanted_) return;
     // Who has lost the microphone still hears the others, and it opens when it comes back.
     if (captureMode_ == CaptureMode::Required) captureMode_ = CaptureMode::Optional;

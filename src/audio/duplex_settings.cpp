@@ -219,6 +219,8 @@ void tDuplexSettings::LoadCustomMode(std::span<const uint8_t> block) {
 }
 
 void tDuplexSettings::ResetCustomMode() {
+    const tLockGuard state(stateLock_);
+    if (measured_ && measured_->mode == SlvMode::Custom) measured_->mode = SlvMode::FullDuplex;
     path_.WithProcessor([](tSlvProcessor& p) {
         if (p.GetMode() == SlvMode::Custom) p.SetMode(SlvMode::FullDuplex);
     });

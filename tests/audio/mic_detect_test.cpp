@@ -50,9 +50,12 @@ TEST(MicDetect, SelectsWhatItFoundWhenAsked) {
     tMicAutoDetect& detection = audio.GetMicAutoDetect();
     EXPECT_FALSE(detection.ApplyResult());
     ASSERT_TRUE(audio.SelectDevice(Dir::Capture, "Two"));
+    audio.GetDuplexSettings().LoadCustomMode(kQuietSpeaker);
     ASSERT_TRUE(detection.Start({}));
     ASSERT_TRUE(Eventually([&] { return !detection.IsRunning(); }, 20'000));
     EXPECT_EQ(audio.GetDevices().GetInputDeviceName(), "Two");
+    audio.GetDeviceControl().SetSpeakerGain(65535);
+    EXPECT_EQ(audio.GetDeviceControl().GetSpeakerGain(), 32767) << "still tuned for it";
     EXPECT_TRUE(detection.ApplyResult());
     EXPECT_EQ(audio.GetDevices().GetInputDeviceName(), "Windows Default Device");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -17,6 +18,10 @@ inline double RestBesideTone(std::span<const int16_t> samples, double frequency,
     const double tone = ToneLevel(samples, frequency, rate);
     return std::sqrt(std::max(0.0, power - tone * tone / 2));
 }
+
+// A block of tuning data that leaves the speaker's gain at 32767 at most.
+inline constexpr std::array<uint8_t, 40> kQuietSpeaker{0, 0, 0,   0,   0, 0, 0,   0,
+                                                       0, 0, 255, 255, 0, 0, 127, 255};
 
 // A source of sound: a sine, or a constant for frequency 0. It ends after `length` samples.
 class ToneReader final : public tiAudioSampleReader {

@@ -417,6 +417,7 @@ TEST(SpeechEnhDevices, AnotherDeviceEndsTheAssistants) {
                 return backend->GetVolume({id}, level, mute) ? int(level) : -1;
             };
             tSpeechEnh audio(backend, nullptr, &timers, &messages);
+            audio.GetDuplexSettings().LoadCustomMode(kQuietSpeaker);
             const int before = volume("h");
             std::atomic<int> finished{-1};
             const tAssistantListener listener{{}, [&](uint32_t status) { finished = int(status); }};
@@ -429,6 +430,11 @@ TEST(SpeechEnhDevices, AnotherDeviceEndsTheAssistants) {
                 return finished == 0;
             })) << finished;
             EXPECT_EQ(audio.GetMicAutoDetect().GetResultDeviceName(), nullptr);
+            EXPECT_TRUE(Eventually([&] {
+                timers.Fire();
+                audio.GetDeviceControl().SetSpeakerGain(65535);
+                return audio.GetDeviceControl().GetSpeakerGain() == 65535;
+            })) << "it was tuned for the other one";
             EXPECT_EQ(volume("d"), 40000);
             if (std::string(name) != "pulled") {
                 EXPECT_EQ(volume("h"), before);
