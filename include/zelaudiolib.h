@@ -1039,7 +1039,8 @@ ZEL_API uint32_t ZelApp_RTCPSend(uint32_t channel, const tZelAppRtcp* packet);
  *   12   format    value: sample rate code of the decoder; packet_duration: the usual one
  *   528  format    mode and options as they are; also asked of each encoder. Set 0x10 and 0x200 in
  *                  `command` for those that the codec has
- *   528  set       given to an encoder: 0x10 in `command` sets the mode, 0x200 the options
+ *   528  set       given to an encoder: 0x10 in `command` sets the mode, 0x200 the options, all
+ *                  three of them
  */
 typedef struct tExtCodecQuery {
     uint32_t command;
@@ -1588,7 +1589,7 @@ typedef struct tZelVideoEncodeRequest {
     const uint8_t* picture;           /* as `image` describes it; in I420, U and V follow Y */
     tZelVideoPacketFunction packet;   /* call it for each payload, in order, before you return */
     void* cookie;                     /* its first argument */
-    uint32_t maximum_size;            /* of a payload */
+    uint32_t maximum_size;            /* of a payload, so that it fits through tunnels as well */
     const tZelVideoEncoder* settings; /* NULL: unchanged since the last call. 0 in it: never set;
                                        * for the size, that of `image` */
     const tZelPicture* image;         /* NULL: unchanged since the last call; its planes are NULL */

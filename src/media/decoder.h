@@ -35,8 +35,7 @@ namespace Quelta {
 
 // The receiving side of one audio channel: a participant, with a jitter buffer of its own, for each
 // remote source. The mixer pulls their sound; the decoder has no thread.
-// Any thread may call; answers are 0, -2 (invalid record) or -21 (unknown participant) where
-// nothing else is said.
+// Any thread may call.
 class tDecoder final : public tiDecoderCodecRegistry {
 public:
     // `io` plays the participants, `afterFec` completes packets rebuilt from parity packets. Either
