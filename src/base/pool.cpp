@@ -150,16 +150,15 @@ void tBlockPool::Free(void* block) {
 }
 
 size_t tBlockPool::Purge() {
-    std::vector<Chunk*> chunks;
-    {
-        const tLockGuard guard(lock_);
-        chunks = empty_;
-        empty_.clear();  // its room is needed again
-    }
     size_t released = 0;
-    for (Chunk* chunk : chunks) {
+    std::unique_lock guard(lock_);
+    while (!empty_.empty()) {
+        Chunk* const chunk = empty_.back();
+        empty_.pop_back();
+        guard.unlock();
         released += chunk->bytes;
         RawFree(chunk, chunk->bytes);
+        guard.lock();
     }
     return released;
 }
