@@ -47,7 +47,7 @@ tParticipantSink::~tParticipantSink() = default;
 bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
     lastPacketAt_ = context_->clock.TickMs();
     heard_ = true;
-    tPooledPacket copy = CopyToPool(context_->packets, packet);
+    tPooledPacket copy = Copy(packet);
     bool taken = false;
     bool isNext = false;
     {
@@ -65,6 +65,15 @@ bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
                       static_cast<uint32_t>(packet.mediaTimestamp), packet.payloadSize);
     }
     return taken;
+}
+
+// Who has a decoder lacks nothing, however many strangers there are.
+tPooledPacket tParticipantSink::Copy(const RTP_Packet& packet) {
+    if (codecType_ != 0) return CopyToPool(context_->packets, packet);
+    tRawPool& pool = context_->undecoded;
+    tPooledPacket copy = CopyToPool(pool, packet);
+    // Packets of other sizes may have left room.
+    return copy || pool.Purge() == 0 ? std::move(copy) : CopyToPool(pool, packet);
 }
 
 void tParticipantSink::Close() {
@@ -332,6 +341,7 @@ bool tParticipantSink::ShowPicture() {
 }
 
 void tParticipantSink::FinishPacket() {
+    if (!decoder_) return packet_.reset();  // nobody misses those that it could rebuild
     const tLockGuard guard(bufferLock_);
     buffer_.Retire(std::move(packet_));
 }

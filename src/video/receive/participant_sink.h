@@ -85,6 +85,7 @@ private:
         uint32_t timestamp = 0;     // 90 kHz
     };
 
+    tPooledPacket Copy(const RTP_Packet& packet);
     void SetIntraRequest(bool wanted);
     void FollowRenderDelay();
     void PauseUntil(uint32_t due, uint32_t now);
@@ -111,7 +112,7 @@ private:
 
     tLock decodeLock_{LockRank::VideoDecoding, "video decoding"};
     std::unique_ptr<tiVideoDecoder> decoder_;
-    uint32_t codecType_ = 0;
+    std::atomic<uint32_t> codecType_{0};  // 0: there is no decoder
     bool closed_ = false;
     tVideoDecoderParams decoderParams_;
     bool hideKeyPictures_ = false;

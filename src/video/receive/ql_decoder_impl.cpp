@@ -29,10 +29,13 @@ std::shared_ptr<tParticipantSink> tQLDecoderImpl::RegisterParticipant(uint32_t i
 
 void tQLDecoderImpl::RemoveParticipant(uint32_t id) {
     tLockGuard guard(lock_);
-    const auto found = participants_.extract(id);
+    auto found = participants_.extract(id);
     guard.unlock();
     if (!found) return;
     found.mapped()->Close();
+    found = {};
+    context_->packets.Purge();
+    context_->undecoded.Purge();
     LogPrintfSafe(context_->log.get(), kLogWarnings,
                   "Decoder: tQLDecoderImpl::OnDeleteSink: Participant %u is deleted", id);
 }

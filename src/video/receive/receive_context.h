@@ -49,6 +49,8 @@ struct tVideoReceiveContext {
     const std::shared_ptr<tPictureBudget> othersPictures =
         std::make_shared<tPictureBudget>(40'000, pictures);
     tRawPool packets{kLargestPacket};
+    // Of all who have no decoder yet: thousands of strangers may send some.
+    tRawPool undecoded{kLargestPacket, 100'000'000};
     Event nextPacket{Event::Reset::Automatic};  // what somebody plays next has come
 
 private:

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <atomic>
 #include <cstring>
@@ -193,6 +194,38 @@ TEST(VideoParticipant, TakesTurnsWhenThereIsTooMuchToDecode) {
     }
     EXPECT_EQ(channel.last.picture, 29u);
     first->RemoveListener(&channel);
+}
+
+TEST(VideoParticipant, AFloodOfStrangersLeavesMemoryToTheOthersAndNothingBehind) {
+    Channel channel;
+    const auto partner = channel.decoder.RegisterParticipant(3);
+    channel.Play(0, 20);
+    const uint32_t pictures = partner->GetStatistics().totals.pictures;
+    const size_t before = mallinfo2().uordblks;  // the sanitizers' heaps tell nothing
+    std::vector<uint8_t> bytes(8000);
+    RTP_Packet packet;
+    packet.codecType = CT_VIDEO_H264;
+    packet.payload = bytes.data();
+    packet.payloadSize = uint32_t(bytes.size());
+    packet.source = 100;
+    for (uint32_t start = 20; start < 140; start += 20) {
+        for (int stranger = 0; stranger < 500; ++stranger) {
+            channel.decoder.RegisterParticipant(++packet.source);
+            for (packet.sequence = 0; packet.sequence < 24; ++packet.sequence) {
+                packet.mediaTimestamp = packet.sequence * 3600;
+                packet.arrivalTime = channel.clock.TickMs();
+                channel.decoder.PushMediaPacket(packet);
+            }
+        }
+        EXPECT_LT(mallinfo2().uordblks, before + 150'000'000);
+        channel.Play(start, start + 20);
+    }
+    EXPECT_EQ(partner->GetStatistics().totals.pictures, pictures + 120);
+    channel.decoder.RegisterParticipant(4);
+    EXPECT_TRUE(channel.Push(4, 0, true)) << "who comes now is seen too";
+
+    channel.decoder.RemoveAllParticipants();
+    EXPECT_LT(mallinfo2().uordblks, before + 1'000'000);
 }
 
 TEST(VideoParticipant, AllocatesNothingForEachPicture) {
