@@ -1,6 +1,6 @@
 // Our encoder, as calls use it, beside x264 with its superfast preset: a page that scrolls, a
-// camera that pans, a film that goes on after a pause. 640x480 at 30 pictures a second and 800
-// kbit/s, at each of our speeds.
+// camera that pans, a film that goes on after a pause, a still room through a camera that is noisy.
+// 640x480 at 30 pictures a second and 800 kbit/s, at each of our speeds.
 #include <benchmark/benchmark.h>
 
 extern "C" {
@@ -184,6 +184,15 @@ void Pause(tTestPicture& picture, int number) {
     DrawScene(picture, 2, 3 * (number - paused));
 }
 
+void Noise(tTestPicture& picture, int number) {
+    DrawScene(picture, 2, 0);
+    std::mt19937 random{uint32_t(number)};
+    std::normal_distribution<float> noise(0, 2);
+    for (uint8_t& sample : picture.samples) {
+        sample = uint8_t(std::clamp(std::lround(sample + noise(random)), 0l, 255l));
+    }
+}
+
 void Films(benchmark::State& state, void (*draw)(tTestPicture&, int)) {
     for (auto _ : state) {
         tOurs ours(tVideoCodecParams::Speed(state.range()));
@@ -215,5 +224,6 @@ void Speeds(benchmark::internal::Benchmark* films) {
 BENCHMARK_CAPTURE(Films, Scroll, Scroll)->Apply(Speeds);
 BENCHMARK_CAPTURE(Films, Pan, Pan)->Apply(Speeds);
 BENCHMARK_CAPTURE(Films, Pause, Pause)->Apply(Speeds);
+BENCHMARK_CAPTURE(Films, Noise, Noise)->Apply(Speeds);
 
 }  // namespace

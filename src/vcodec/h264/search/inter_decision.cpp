@@ -119,8 +119,11 @@ void tInterDecision::TestSkip() {
         const int offset = ctx_.params.mb_qp_offset_cb ? ctx_.mb_qp_offsets[size_t(mb_.index)] : 0;
         const int qp = std::clamp(ctx_.rc.qp - offset, 0, kMaxQp);
         zero_ = h264e_zero_block_test(prediction, pitch, mb_.src_luma, qp, sad8_);
-        // Alone, that test leaves traces where text has moved on.
-        if (!ctx_.IsTwoPass()) zero_.has_large_sum |= int(zero_.sad) > 16 * qp;
+        // Alone, that test leaves traces where text has moved on. A camera's noise is above the
+        // limit as well, and no reason to search.
+        if (!ctx_.IsTwoPass() && ctx_.shift.IsLarge()) {
+            zero_.has_large_sum |= int(zero_.sad) > 16 * qp;
+        }
     } else {
         alignas(16) uint8_t interpolated[16 * 16];
         const int fraction = 4 * (skip_.y & 3) + (skip_.x & 3);
