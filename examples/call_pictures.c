@@ -3,27 +3,27 @@
 #include "call_pictures.h"
 
 #include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
 #include <time.h>
 
 #include "zelaudiolib.h"
 
+/* What we send, where the line is good enough, and the size of the film. */
+enum { WIDTH = 640, HEIGHT = 480 };
+
 /* ---- The film ----
  *
- * Pictures come when they come, and a .y4m file shows so many a second. So each moment of the film
- * gets the picture that stood on the screen then: the film runs beside the recorded voice. */
+ * Pictures come when they come, smaller ones where the line is thin. A .y4m file has one size and
+ * shows so many a second. So each moment of the film gets the picture that stood on the screen
+ * then, stretched to the film's size: the film runs beside the recorded voice. */
 
 enum { FILM_RATE = 50 };
 
 static struct {
     FILE* file; /* NULL: none is kept */
     uint32_t begin;
-    uint32_t written; /* pictures */
-    uint32_t width;
-    uint32_t height;
-    size_t size;
-    uint8_t* picture; /* the one on the screen */
+    uint32_t written;                        /* pictures */
+    uint8_t picture[WIDTH * HEIGHT * 3 / 2]; /* the one on the screen */
 } film;
 
 static uint32_t milliseconds(void) {
@@ -34,30 +34,20 @@ static uint32_t milliseconds(void) {
 
 uint32_t start_film(const char* file_name) {
     film.file = fopen(file_name, "wb");
+    if (!film.file) return ZEL_NO_FILE;
     film.begin = milliseconds();
-    return film.file ? ZEL_OK : ZEL_NO_FILE;
-}
-
-/* The first picture decides the size. Until it came, the screen was grey. */
-static int prepare_film(const tZelPicture* first) {
-    film.width = first->width;
-    film.height = first->height;
-    film.size = (size_t)film.width * film.height +
-                (size_t)((film.width + 1) / 2) * ((film.height + 1) / 2) * 2;
-    film.picture = malloc(film.size);
-    if (!film.picture) return 0;
-    memset(film.picture, 128, film.size);
     /* What follows the X is for whoever measures delays. Players skip it. */
-    fprintf(film.file, "YUV4MPEG2 W%u H%u F%d:1 Ip A1:1 C420jpeg XBEGIN=%u\n", film.width,
-            film.height, FILM_RATE, film.begin);
-    return 1;
+    fprintf(film.file, "YUV4MPEG2 W%d H%d F%d:1 Ip A1:1 C420jpeg XBEGIN=%u\n", WIDTH, HEIGHT,
+            FILM_RATE, film.begin);
+    memset(film.picture, 128, sizeof film.picture); /* grey, until the first one comes */
+    return ZEL_OK;
 }
 
 static void write_until_now(void) {
     const uint64_t now = (uint64_t)(milliseconds() - film.begin) * FILM_RATE / 1000;
     for (; film.written <= now; ++film.written) {
         fputs("FRAME\n", film.file);
-        fwrite(film.picture, 1, film.size, film.file);
+        fwrite(film.picture, 1, sizeof film.picture, film.file);
     }
 }
 
@@ -65,25 +55,23 @@ static void write_until_now(void) {
  * client that must not stutter on a slow disk writes on another thread. */
 static void on_picture(const tZelVideoHookFrame* frame) {
     const tZelPicture* const picture = &frame->picture;
-    uint8_t* to;
-    uint32_t plane, row;
-    if (!film.picture && !prepare_film(picture)) return;
-    if (picture->width != film.width || picture->height != film.height) return;
+    uint8_t* to = film.picture;
+    uint32_t plane, x, y;
     write_until_now();
-    to = film.picture;
     for (plane = 0; plane < 3; ++plane) {
-        const uint32_t width = plane == 0 ? film.width : (film.width + 1) / 2;
-        const uint32_t height = plane == 0 ? film.height : (film.height + 1) / 2;
-        for (row = 0; row < height; ++row, to += width) {
-            memcpy(to, picture->planes[plane] + (size_t)row * picture->strides[plane], width);
+        const uint32_t part = plane == 0 ? 1 : 2; /* colours have half the width and height */
+        for (y = 0; y < HEIGHT / part; ++y) {
+            const uint8_t* const row =
+                picture->planes[plane] +
+                (size_t)(y * picture->height / HEIGHT) * picture->strides[plane];
+            for (x = 0; x < WIDTH / part; ++x) *to++ = row[x * picture->width / WIDTH];
         }
     }
 }
 
 static void end_film(void) {
     if (!film.file) return;
-    if (film.picture) write_until_now();
-    free(film.picture);
+    write_until_now();
     fclose(film.file);
 }
 
@@ -97,15 +85,16 @@ static void adapt_rate(void) {
     tZelVideoArs rates;
     if (ZelVideoGetArsParams(channel, &rates) != ZEL_OK) return;
     rates.enable = 1;
-    rates.start_rate = 500000;
+    rates.start_rate = 800000;
     rates.maximum_rate = 2500000;
-    rates.minimum_frame_rate = 25;
+    rates.minimum_frame_rate = 20;
     rates.profile_mode = 1;
     ZelVideoSetArsParams(channel, &rates);
 }
 
 uint32_t start_pictures(uint32_t voice, const char* host, uint16_t remote_port,
                         uint16_t local_port) {
+    const tZelSize size = {WIDTH, HEIGHT};
     tZelVideoStart start;
     const uint32_t result = ZelVideoCreateChannel(&channel);
     if (result != ZEL_OK) return result;
@@ -114,6 +103,7 @@ uint32_t start_pictures(uint32_t voice, const char* host, uint16_t remote_port,
 
     /* The first camera that works. Without one we only watch: a muted channel needs none. */
     if (ZelVideoSetCaptureDevice(NULL) != ZEL_OK) ZelVideoSetMute(channel, 1);
+    ZelVideoSetCaptureFrameSize(&size); /* unasked, they have at most 352 x 288 */
 
     /* A client with a window shows the pictures there: ZelVideoSetRenderParams. */
     if (film.file) {
