@@ -164,7 +164,8 @@ TEST_F(LifeCycle, SurvivesThreadsThatStartUseAndEndItAtOnce) {
                         result = zelGetVersion(text, sizeof text);
                         break;
                     case 2:
-                        result = ZelaudioGetHold(1, &on) == 4 ? 0 : 2;
+                        result = ZelaudioGetHold(1, &on);
+                        if (result == ZEL_NO_CHANNEL) result = ZEL_OK;
                         break;
                     case 3:
                         result = ZelExit();

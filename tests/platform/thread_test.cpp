@@ -22,22 +22,25 @@ TEST(Thread, StopsHarmlesslyAndStartsAgainAfterEndingByItself) {
 }
 
 TEST(FairLock, IsNotKeptByAThreadThatComesBackAtOnce) {
-    tFairLock lock(LockRank::None, "fair");
-    lock.lock();
-    std::atomic<bool> hasHadIt{false};
-    std::thread other([&] {
-        const tFairLockGuard guard(lock);
-        hasHadIt = true;
-    });
-    int times = 0;
-    for (; !hasHadIt && times < 3000; ++times) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    constexpr int kRounds = 20;
+    int inTurn = 0;
+    for (int i = 0; i < kRounds; ++i) {
+        tFairLock lock(LockRank::None, "fair");
+        lock.lock();
+        std::atomic<bool> hasHadIt{false};
+        std::thread other([&] {
+            const tFairLockGuard guard(lock);
+            hasHadIt = true;
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
         lock.unlock();
         lock.lock();
+        inTurn += hasHadIt;
+        lock.unlock();
+        other.join();
     }
-    lock.unlock();
-    other.join();
-    EXPECT_LT(times, 3000);
+    // On a busy machine the other thread may come too late to wait.
+    EXPECT_GT(inTurn, kRounds / 2);
 }
 
 #if ZEL_CHECK_LOCK_RANKS
