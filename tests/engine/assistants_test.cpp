@@ -188,8 +188,11 @@ TEST(MicrophoneSearch, FindsTheOneThatHearsSomethingOnPulseAudio) {
     if (!SoundServer::IsWanted()) GTEST_SKIP() << "set PULSE_SERVER";
     SoundServer server;
     server.Control("load-module module-null-source source_name=deaf");
-    server.Control("load-module module-sine-source source_name=singer frequency=440");
     ASSERT_EQ(ZelInit(), 0u);
+    std::atomic<int> changes{0};
+    ZelaudioSetDeviceChangeNotification(CountCall, &changes);
+    server.Control("load-module module-sine-source source_name=singer frequency=440");
+    EXPECT_TRUE(WaitFor([&] { return changes > 0; }));
     Listener listener;
     ASSERT_EQ(listener.StartSearch(), 0u);
     EXPECT_TRUE(WaitFor([&] { return listener.finished == 0; }, 60'000));

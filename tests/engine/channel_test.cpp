@@ -513,8 +513,8 @@ TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
     std::strcpy(me.cname, "anna@example");
     std::strcpy(me.name, "Anna");
     ASSERT_EQ(zelRTP_SetChannelInfo(a.channel, &me), 0u);
-    static std::atomic<uint32_t> dataBytes;
-    dataBytes = 0;
+    static std::atomic<uint32_t> dataBytes, noteBytes;
+    dataBytes = noteBytes = 0;
     for (WireEnd* end : {&a, &b}) {
         ASSERT_EQ(ZelApp_RTPAddPayloadHandler(
                       end->channel, 110,
@@ -535,6 +535,13 @@ TEST_F(Channels, CarryKeysNamesReportsAndTheClientsOwnData) {
     const tZelAppRtp data{0, 110, 0, 0, 5, "hello"};
     EXPECT_EQ(ZelApp_RTPSend(a.channel, &data), 0u);
     EXPECT_EQ(dataBytes, 5u);
+    const auto onNote = [](void*, uint32_t, uint32_t, const tZelAppRtcp* note) {
+        noteBytes += note->length;
+    };
+    ASSERT_EQ(ZelApp_RTCPSetHandler(b.channel, onNote, nullptr), 0u);
+    const tZelAppRtcp note{1, {'N', 'O', 'T', 'E'}, {}, 8, "reminder"};
+    EXPECT_EQ(ZelApp_RTCPSend(a.channel, &note), 0u);
+    EXPECT_TRUE(WaitFor([&] { return noteBytes == 8; }));
 
     EXPECT_TRUE(WaitFor([&] { return ofB.Text() == "12#" && ofA.Text() == "*0"; }, 40'000))
         << ofB.Text() << ' ' << ofA.Text();

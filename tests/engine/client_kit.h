@@ -5,6 +5,7 @@
 
 #include <stdlib.h>
 
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
@@ -49,6 +50,11 @@ bool WaitFor(Condition&& condition, int ms = 10'000) {
         Sleep(10);
     }
     return true;
+}
+
+// A handler that only counts its calls: the context is an std::atomic<int>.
+inline void CountCall(void* calls) {
+    ++*static_cast<std::atomic<int>*>(calls);
 }
 
 // Every notification that the engine posts while this object lives.

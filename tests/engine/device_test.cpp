@@ -18,13 +18,9 @@ const char* const kVariables[] = {"ZEL_AUDIO", "ZEL_VIRTUAL_MIC", "ZEL_VIRTUAL_S
 
 // Plays a file for ever into the own speaker.
 uint32_t Play(const std::string& file) {
-    tZelPlayer player{};
-    player.mask = ZEL_PLAYER_SOURCE | ZEL_PLAYER_FILE | ZEL_PLAYER_LOOP | ZEL_PLAYER_SPEAKER;
-    player.source = ZEL_STREAM_WAVE_FILE;
-    player.file_name = file.c_str();
-    player.loop = player.speaker = 1;
+    const tZelPlayerShort player{ZEL_STREAM_WAVE_FILE, uintptr_t(file.c_str()), 1, 0, 0};
     uint32_t id = 0;
-    return ZelStreamPlayerStartEx(&id, &player);
+    return ZelStreamPlayerStart(&id, &player, 0);
 }
 
 class Devices : public testing::Test {

@@ -25,6 +25,7 @@ protected:
         tVideoRenderCreateParams params{};
         params.window = window;
         params.frame_rate = 30;
+        params.no_frame_timeout = 500;
         params.type = type;
         uint32_t id = 0;
         EXPECT_EQ(ZelRenderCreate(&params, &id), 0u);
@@ -149,6 +150,8 @@ TEST_F(Renderer, DrawsWithTheGraphicsProcessorWhereAsked) {
         const uint32_t pixel = client_->GetPixel(window, 160, 120);
         return pixel != kGreen && pixel != 0;
     }));
+    ASSERT_EQ(ZelVideoSetCaptureState(0), 0u);
+    EXPECT_TRUE(client_->AwaitPixel(window, 160, 120, 0)) << "no picture for half a second";
     EXPECT_EQ(ZelRenderDelete(id), 0u);
 }
 

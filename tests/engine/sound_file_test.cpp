@@ -33,11 +33,9 @@ TEST_F(SoundFiles, WhatIsRecordedInTheCodedFormIsPlayedAgain) {
     {
         WireEnd end;
         ASSERT_EQ(end.Start(), 0u);
-        tZelRecorder recorder{};
-        recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;
-        recorder.sink = ZEL_STREAM_CODED_FILE;
-        recorder.file_name = file.c_str();
-        ASSERT_EQ(ZelStreamRecorderStartEx(&id, &recorder), 0u);
+        const tZelRecorderShort microphone{0, ZEL_STREAM_CODED_FILE, uintptr_t(file.c_str()), 0,
+                                           ZEL_RATE_16000};
+        ASSERT_EQ(ZelStreamRecorderStart(&id, &microphone), 0u);
         EXPECT_TRUE(WaitFor([&] { return std::filesystem::file_size(file) > 2000; }));
         EXPECT_EQ(ZelStreamRecorderStop(id), 0u);
     }

@@ -819,6 +819,8 @@ TEST_F(Cameras, AreAsFastWhenTheyAreOpenedDuringACall) {
 
 TEST_F(Cameras, MayBeUnpluggedInACall) {
     Notifications notifications;
+    std::atomic<int> changes{0};
+    ZelVideoSetDeviceChangeNotification(CountCall, &changes);
     PlugIn("Cam2");
     ASSERT_NE(notifications.Wait(ZEL_EVENT_VIDEO_DEVICES, 0), -1);
     ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
@@ -834,6 +836,8 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
                                                                  ZEL_EVENT_VIDEO_LOST,
                                                                  ZEL_EVENT_VIDEO_DEVICES};
     }));
+    EXPECT_EQ(changes, 2);
+    ZelVideoSetDeviceChangeNotification(nullptr, nullptr);
     // The call goes on with another one.
     Watcher watcher;
     ZelVideoVideoDataHook_Register(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture, &watcher);
