@@ -1,5 +1,5 @@
 // voice_match VOICE.wav RECORDING.wav: how much of a voice is found again in a recording.
-// Both files: 16 kHz, 16 bits, mono.
+// Answers 1 when it is less than half. Both files: 16 kHz, 16 bits, mono.
 #include "support/voice_match.h"
 
 #include <cstdio>
@@ -31,5 +31,5 @@ int main(int count, char** arguments) {
     const VoiceMatch match = MatchVoice(voice, recording);
     std::printf("%.1f %% of the voice's 20 ms frames are in the recording (%zu of %zu)\n",
                 100 * match.Share(), match.found, match.frames);
-    return match.found ? 0 : 1;
+    return match.Share() < 0.5;
 }

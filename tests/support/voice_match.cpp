@@ -9,8 +9,8 @@ namespace {
 constexpr size_t kFrame = 320;
 constexpr size_t kStep = 160;          // of the levels that place the voice
 constexpr size_t kLongestLead = 1500;  // steps
-constexpr double kAlike = 0.6;         // correlation of a frame with its copy
-constexpr int kWander = 640;           // samples that a frame may lie off the frame before it
+constexpr double kAlike = 0.7;         // correlation of a frame with its copy
+constexpr int kWander = 1600;          // samples that a frame may lie off the frame before it
 constexpr double kSilence = 200;       // root mean square
 
 double Level(std::span<const int16_t> samples) {
