@@ -116,7 +116,6 @@ uint32_t tChannelPorts::Open(const tZelTransport& record, bool hostsKnown) {
         return ZEL_NO_MEMORY;
     }
     log_.Print(kLogFull, "New transport created, obj=%p", static_cast<void*>(transport_.get()));
-    channel_.GetSession().SetTransport(transport_.get(), !channel_.IsRtcpDisabled());
 
     tPreUdpTransport* const reserved =
         record.kind == ZEL_TRANSPORT_UDP_RECEIVER ? receiver_.get() : nullptr;
@@ -127,6 +126,7 @@ uint32_t tChannelPorts::Open(const tZelTransport& record, bool hostsKnown) {
         log_.Print(kLogErrors, "can't open transport, err = %X", result);
         return result;
     }
+    channel_.GetSession().SetTransport(transport_.get(), !channel_.IsRtcpDisabled());
     if (tos_ != 0 && transport_->SetTOS(tos_) != 0) {
         log_.Print(kLogWarnings, "fail to set TOS value=%u", tos_);
         tos_ = 0;

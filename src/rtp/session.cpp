@@ -52,7 +52,6 @@ void tSession::Reset() {
 void tSession::RemoveAllPeers() {
     uint32_t id;
     while (peers_.List(1, &id, 0)) RemovePeer(id);
-    lost_.ssrc = 0;
     cipher_.ForgetSent();
     sent_.Clear();
 }
@@ -96,6 +95,7 @@ void tSession::KeepPeer(tSessionPeer peer, const RTP_SourceInfo& source) {
     peer.lastActivity = clock_.TickMs();
     if (source.fromRtp) peer.OnPacket(source.address, peer.lastActivity);
     if (!source.cname.empty()) peer.SetText({SdesType::Cname, source.cname, {}});
+    destination_.OnNewSource(source.ssrc, source.address);
     const uint32_t id = peer.id;
     peers_.Add(std::move(peer));
     sourceEvents_.push_back({id, 0, source.ssrc});
@@ -137,6 +137,7 @@ void tSession::SetListener(tiSessionListener* listener) {
 void tSession::SetTransport(tTransport* transport, bool rtcpEnabled) {
     tLockGuard guard(lock_);
     transport_ = transport;
+    destination_ = tDestination(transport ? transport->GetRemote() : RTP_Address());
     rtcpEnabled_ = rtcpEnabled;
 }
 

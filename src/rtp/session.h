@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "base/log.h"
 #include "base/pool.h"
 #include "platform/lock.h"
+#include "rtp/destination.h"
 #include "rtp/sent_packets.h"
 #include "rtp/sent_reports.h"
 #include "rtp/session_cipher.h"
@@ -78,7 +80,7 @@ public:
     void Reset();  // forgets the peers and what was sent
 
     void SetListener(tiSessionListener* listener);
-    void SetTransport(tTransport* transport, bool rtcpEnabled);
+    void SetTransport(tTransport* transport, bool rtcpEnabled);  // an open one, or null
     void SetEncryption(tPacketCipher* cipher);
     tPacketCipher* GetEncryption();
     bool SetLogLevel(uint32_t level) { return log_.SetLevel(level); }
@@ -184,10 +186,10 @@ private:
     tSessionPeer* Unpack(RTP_Packet& packet, const RTP_Address& sender, tSessionCipher::Mark mark,
                          uint32_t now);
     bool HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32_t now);
-    void FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet, uint32_t now);
-    bool HasMoved(tSourceTrack& track, const RTP_Address& sender, std::span<const uint8_t> packet,
-                  uint32_t now);
-    void RedirectTo(const tSourceTrack& track, const RTP_Address& rtp, const RTP_Address& rtcp);
+    std::optional<tSourceTrack::Number> ReadNumber(std::span<const uint8_t> packet) const;
+    bool FollowSource(const RTP_Packet& packet, const RTP_Address& sender, uint32_t now);
+    void FollowPartner(std::span<const uint8_t> packet, const RTP_Address& sender, uint32_t now);
+    void Redirect();
     void Dispatch(RTP_Packet& packet);
     void TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t> data);
     void HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now);
@@ -228,15 +230,13 @@ private:
 
     tSessionLibrary library_;
     tSessionPeers peers_;
+    tDestination destination_;
     tSessionCipher cipher_;
     tSentPackets sent_;
     tSentReports sentReports_;
     tSessionDump dump_;
 
     std::vector<SourceEvent> sourceEvents_;
-    // Who was last removed for his silence, of those where we send to: he may come back from
-    // elsewhere.
-    tSessionPeer lost_;
 
     uint32_t processTick_;
     uint32_t reportStepTick_;

@@ -103,12 +103,6 @@ uint32_t tSessionPeers::MixerOf(const tSessionPeer& peer) const {
     return peers_.contains(peer.mixer) ? peer.mixer : 0;
 }
 
-bool tSessionPeers::HearsFrom(const RTP_Address& home, uint32_t sinceMs, uint32_t now) const {
-    return std::ranges::any_of(peers_ | std::views::values, [&](const tSessionPeer& peer) {
-        return peer.track.Home() == home && peer.track.WasHeardSince(sinceMs, now);
-    });
-}
-
 uint32_t tSessionPeers::GetReportedLoss(uint32_t now) const {
     constexpr uint32_t kOldestMs = 15000;  // two reports may get lost
     uint32_t worst = 0;

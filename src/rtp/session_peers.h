@@ -22,7 +22,6 @@ struct tSessionPeer {
     uint32_t mixer = 0;             // through which alone it is heard; read it with MixerOf
     tSourceTrack track;
     tSessionCipher::Mark newest = 0;  // of an encrypted call
-    bool moved = false;               // it was followed to another address
     bool present = false;             // it has sent media or a report of RTCP
     std::vector<std::string> texts;   // in the library's order; empty until the first item arrives
 
@@ -57,7 +56,6 @@ public:
     void OnHeard(tSessionPeer& peer, uint32_t now);
     void NoteMixing(tSessionPeer& peer, const RTP_Packet& packet, uint32_t now);
     uint32_t MixerOf(const tSessionPeer& peer) const;  // 0: heard directly, or the mixer is gone
-    bool HearsFrom(const RTP_Address& home, uint32_t sinceMs, uint32_t now) const;
     // The worst that a peer lately reported of what this end sends, in percent.
     uint32_t GetReportedLoss(uint32_t now) const;
 

@@ -11,6 +11,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
+    if (destination_.OnDatagram(sender, now)) Redirect();
     const tSessionCipher::Mark mark = cipher_.MarkOf(data);
     if (const uint32_t source = cipher_.FindSeen(mark)) return HandleRepeated(source, mark, now);
     // Some ends send both kinds to one port. A cipher may cover the byte that tells them apart.
@@ -22,17 +23,17 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     }
     if (data.empty()) return false;
 
-    FollowSource(sender, data, now);
     RTP_Packet packet;
     packet.buffer = data.data();
     packet.packetSize = static_cast<uint32_t>(data.size());
     tSessionPeer* const peer = Unpack(packet, sender, mark, now);
+    FollowPartner(data, sender, now);
     if (peer == nullptr) return false;
     peers_.OnHeard(*peer, now);
     peer->OnPacket(sender, now);
     if (IsMedia(packet.codecType)) {
         peer->present = true;
-        peer->track.OnMedia(packet.sequence, now);
+        peer->track.OnNumber(packet.sequence, now);
         if (peer->track.IsNewest(packet.sequence)) peer->newest = mark;
     }
     peers_.NoteMixing(*peer, packet, now);
@@ -45,7 +46,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     packet.arrivalTime = now - waitedMs;
     packet.participantKey = peer->ssrc;
     packet.streamKey = channelId_;
-    packet.isFromElsewhere = video_ && transport_ && transport_->SendsElsewhere(sender);
+    packet.isFromElsewhere = video_ && destination_.IsOtherHost(sender);
     Dispatch(packet);
     return true;
 }
@@ -59,8 +60,11 @@ bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
 
 tSessionPeer* tSession::Unpack(RTP_Packet& packet, const RTP_Address& sender,
                                tSessionCipher::Mark mark, uint32_t now) {
-    const bool unpacked =
-        CallLibrary("RTP_MultiSessionUnpack", RTP_MultiSessionUnpack, packet, sender, now);
+    const auto unpack = [&] { return library_.Run(RTP_MultiSessionUnpack, packet, sender, now); };
+    RTP_Error error = unpack();
+    if (error != RTP_Error::Ok && FollowSource(packet, sender, now)) error = unpack();
+    DeliverSourceEvents();
+    const bool unpacked = library_.Check("RTP_MultiSessionUnpack", error);
     tSessionPeer* const peer = peers_.Find(packet.source);
     if (peer) cipher_.NoteSeen(mark, peer->id);
     if (!unpacked) {
@@ -68,6 +72,8 @@ tSessionPeer* tSession::Unpack(RTP_Packet& packet, const RTP_Address& sender,
         if (peer && packet.packetSize == RTP_Packet::kHeaderSize) {
             peer->newest = mark;
             peers_.OnHeard(*peer, now);
+            peer->track.OnPacket(sender, now);
+            peer->track.OnNumber(ReadBig16(packet.buffer + 2), now);
         }
         return nullptr;
     }
@@ -87,50 +93,40 @@ bool tSession::HandleRepeated(uint32_t source, tSessionCipher::Mark mark, uint32
     return true;
 }
 
-// A source that goes on from another address is heard from there, and what went to the old one
-// follows it.
-void tSession::FollowSource(const RTP_Address& sender, std::span<const uint8_t> packet,
-                            uint32_t now) {
-    if (packet.size() < RTP_Packet::kHeaderSize) return;
-    const uint32_t ssrc = ReadBig32(&packet[8]);
+std::optional<tSourceTrack::Number> tSession::ReadNumber(std::span<const uint8_t> packet) const {
+    if (packet.size() < RTP_Packet::kHeaderSize) return {};
+    const bool isEmpty = packet.size() == RTP_Packet::kHeaderSize;
+    if (!isEmpty && !IsMedia(library_.PeerMap()[packet[1] & 127].codecType)) return {};
+    // Of an encrypted call anybody could repeat a keep-alive.
+    const bool isKeepAlive = isEmpty && cipher_.Get() == nullptr;
+    return {{ReadBig32(&packet[8]), ReadBig16(&packet[2]), isKeepAlive}};
+}
+
+// A source that goes on from another address is heard from there. True when this packet shows it.
+bool tSession::FollowSource(const RTP_Packet& packet, const RTP_Address& sender, uint32_t now) {
+    const auto number = ReadNumber({packet.buffer, packet.packetSize});
+    tSessionPeer* const peer = number ? peers_.FindBySsrc(number->ssrc) : nullptr;
+    if (peer == nullptr || !peer->track.HasMoved(sender, *number, 0, now)) return false;
+    // While anybody speaks from where we send to, the way from there is open.
+    const bool isOpen = destination_.WasHeardSince(1000, now);
+    if (isOpen && peer->track.Home() == destination_.Rtp()) return false;
+    peer->track.OnPacket(sender, now);  // also when nobody plays this one
     RTP_Address rtcp = sender;
     ++rtcp.port;
-    tSessionPeer* const peer = peers_.FindBySsrc(ssrc);
-    if (peer && HasMoved(peer->track, sender, packet, now)) {
-        RedirectTo(peer->track, sender, rtcp);
-        peer->moved = true;
-        peer->track.OnPacket(sender, now);  // also when nobody plays this one
-        library_.Run(RTP_MultiSessionMovePeer, peer->id, sender, rtcp);
-    } else if (ssrc != 0 && ssrc == lost_.ssrc && HasMoved(lost_.track, sender, packet, now)) {
-        RedirectTo(lost_.track, sender, rtcp);
-        if (peer) peer->moved = true;
-        lost_.ssrc = 0;
-    }
+    library_.Run(RTP_MultiSessionMovePeer, peer->id, sender, rtcp);
+    return true;
 }
 
-bool tSession::HasMoved(tSourceTrack& track, const RTP_Address& sender,
-                        std::span<const uint8_t> packet, uint32_t now) {
-    constexpr uint32_t kSilentMs = 1000;
-    const RTP_Address& home = track.Home();
-    if (home == sender || track.WasHeardSince(kSilentMs, now)) return false;
-    // While anybody speaks from where we send to, the way from there is open. Elsewhere it isn't
-    // worth a look at all the strangers that there may be.
-    if (transport_ && transport_->SendsTo(home) && peers_.HearsFrom(home, kSilentMs, now)) {
-        return false;
-    }
-    const uint16_t sequence = ReadBig16(&packet[2]);
-    // Who is muted only sends keep-alives. Of an encrypted call anybody could repeat one.
-    if (cipher_.Get() == nullptr && packet.size() == RTP_Packet::kHeaderSize &&
-        track.IsNewest(sequence)) {
-        return true;
-    }
-    return IsMedia(library_.PeerMap()[packet[1] & 127].codecType) &&
-           track.GoesOn(sender, sequence, now);
+// What we send follows too, if it's the partner.
+void tSession::FollowPartner(std::span<const uint8_t> packet, const RTP_Address& sender,
+                             uint32_t now) {
+    const auto number = ReadNumber(packet);
+    const bool isCiphered = cipher_.Get() != nullptr;
+    if (number && destination_.OnNumber(*number, sender, isCiphered, now)) Redirect();
 }
 
-void tSession::RedirectTo(const tSourceTrack& track, const RTP_Address& rtp,
-                          const RTP_Address& rtcp) {
-    if (transport_ && transport_->SendsTo(track.Home())) transport_->Redirect(rtp, rtcp);
+void tSession::Redirect() {
+    if (transport_) transport_->Redirect(destination_.Rtp(), destination_.Rtcp());
 }
 
 void tSession::Dispatch(RTP_Packet& packet) {
@@ -175,8 +171,8 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
                      now)) {
         return false;
     }
-    if (const tSessionPeer* const peer = peers_.Find(records[0].sender); peer && peer->moved) {
-        RedirectTo(peer->track, peer->track.Home(), sender);
+    if (const tSessionPeer* const peer = peers_.Find(records[0].sender)) {
+        if (destination_.OnRtcp(peer->ssrc, sender)) Redirect();
     }
     dump_.Rtcp(data);
     // Ends of our own kind send both requests at once, and again when the key picture is lost.
@@ -231,6 +227,7 @@ void tSession::HandleReportBlocks(tSessionPeer& peer, const RTCP_Packet& record,
     int64_t roundTrip = 0;
     for (const RTCP_ReportBlock& block : record.reports) {
         if (block.source != library_.Channel().id) continue;
+        destination_.OnReportOnUs(peer.ssrc);
         peer.byPeer = ReceiverReportOf(block, now);
         roundTrip = std::max(roundTrip, sentReports_.GetRoundTrip(block, now));
         peer.byPeer.round_trip = static_cast<uint32_t>(roundTrip);

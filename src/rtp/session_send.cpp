@@ -53,8 +53,7 @@ bool tSession::SendWire(std::span<uint8_t> wire, const RTP_Packet& packet, bool 
 void tSession::Retransmit(uint32_t peer, std::span<const RTCP_Nack> nacks,
                           const RTP_Address& sender) {
     const uint32_t now = clock_.TickMs();
-    const bool isFromElsewhere = transport_ && transport_->SendsElsewhere(sender);
-    sent_.Resend(nacks, now, isFromElsewhere, [&](tSentPackets::Packet& packet) {
+    sent_.Resend(nacks, now, destination_.IsOtherHost(sender), [&](tSentPackets::Packet& packet) {
         dump_.Sent(packet.Bytes(), packet.codecType, now);
         if (transport_) transport_->SendRTP(packet.Bytes());
         if (listener_) listener_->OnRetransmit(peer, packet.length, packet.sequence);

@@ -53,8 +53,6 @@ bool tSession::RemoveSilentPeers(uint32_t now) {
     const std::vector<uint32_t> silent = peers_.ListTimedOut(kMostRemoved, now);
     for (const uint32_t id : silent) {
         log_.Print(kLogWarnings, "Peer Removed by Timeout|id:%08X", id);
-        const tSessionPeer& peer = *peers_.Find(id);
-        if (transport_ && transport_->SendsTo(peer.track.Home())) lost_ = peer;
         RemovePeer(id);
     }
     return silent.size() < kMostRemoved;

@@ -1,17 +1,14 @@
 #include "rtp/source_track.h"
 
-#include <algorithm>
-
 void tSourceTrack::OnPacket(const RTP_Address& from, uint32_t now) {
     home_ = from;
     heard_ = now;
-    waiting_ = false;
+    goesOn_ = false;
 }
 
-void tSourceTrack::OnMedia(uint16_t sequence, uint32_t now) {
-    constexpr int kMostLate = 100;
+void tSourceTrack::OnNumber(uint16_t sequence, uint32_t now) {
     constexpr uint32_t kFastest = 2000;  // more is a jump
-    const int step = static_cast<int16_t>(sequence - sequence_);
+    const int step = StepTo(sequence);
     if (numbered_ && step <= 0 && step > -kMostLate) return;
     const uint32_t elapsed = now - secondsStart_;
     if (!numbered_ || step < 0 || elapsed >= 1000) {
@@ -27,13 +24,29 @@ void tSourceTrack::OnMedia(uint16_t sequence, uint32_t now) {
     sequenceTick_ = now;
 }
 
-bool tSourceTrack::GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t now) {
-    if (!numbered_) return false;
-    if (waiting_ && from == elsewhere_ && sequence == next_) return true;
-    const int step = static_cast<int16_t>(sequence - sequence_);
-    if (step <= 0 || static_cast<uint32_t>(step) > MostSent(now - sequenceTick_)) return false;
-    waiting_ = true;
+bool tSourceTrack::IsWrong(uint16_t sequence, uint32_t now) const {
+    const int step = StepTo(sequence);
+    return numbered_ && (step <= -kMostLate || step > MostSent(now - sequenceTick_));
+}
+
+bool tSourceTrack::HasMoved(const RTP_Address& from, const Number& number, uint32_t longEnough,
+                            uint32_t now) {
+    constexpr uint32_t kSilentMs = 1000;
+    if (from == home_) return false;
+    const bool goesOn = GoesOn(from, number.sequence, longEnough, now);
+    const bool isNewest = number.isKeepAlive && IsNewest(number.sequence);
+    return (goesOn || isNewest) && !WasHeardSince(kSilentMs, now);
+}
+
+bool tSourceTrack::GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t longEnough,
+                          uint32_t now) {
+    if (!numbered_ || StepTo(sequence) <= 0 || IsWrong(sequence, now)) return false;
+    if (goesOn_ && from == elsewhere_) {
+        return sequence != first_ && now - firstTick_ >= longEnough;
+    }
+    goesOn_ = true;
     elsewhere_ = from;
-    next_ = static_cast<uint16_t>(sequence + 1);
+    first_ = sequence;
+    firstTick_ = now;
     return false;
 }

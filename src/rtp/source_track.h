@@ -10,24 +10,37 @@
 // silent nor its number. Its owner's lock guards it.
 class tSourceTrack {
 public:
+    // What a packet says of its source. Only media are numbered on: a keep-alive has the number of
+    // the newest.
+    struct Number {
+        uint32_t ssrc;
+        uint16_t sequence;
+        bool isKeepAlive;
+    };
+
     const RTP_Address& Home() const { return home_; }
     bool WasHeardSince(uint32_t ms, uint32_t now) const { return now - heard_ < ms; }
 
-    // A packet that was accepted. Only media are numbered on.
-    void OnPacket(const RTP_Address& from, uint32_t now);
-    void OnMedia(uint16_t sequence, uint32_t now);
+    void OnPacket(const RTP_Address& from, uint32_t now);  // from home, or its new one
+    void OnNumber(uint16_t sequence, uint32_t now);
 
     bool IsNewest(uint16_t sequence) const { return numbered_ && sequence == sequence_; }
+    // More than the source can have sent since the newest, and no late one either.
+    bool IsWrong(uint16_t sequence, uint32_t now) const;
 
-    // Of a packet from elsewhere: true when it is the second in a row that goes on from the last
-    // one at home. The caller asks once home is silent.
-    bool GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t now);
+    // Of a packet from elsewhere: true when home has been silent for a second, and the source's
+    // numbers go on over there, `longEnough` ms after the first one. A keep-alive shows it at once.
+    bool HasMoved(const RTP_Address& from, const Number& number, uint32_t longEnough, uint32_t now);
 
 private:
+    static constexpr int kMostLate = 100;
+
+    int StepTo(uint16_t sequence) const { return static_cast<int16_t>(sequence - sequence_); }
+    bool GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t longEnough, uint32_t now);
     // After a long silence nearly any number would do. He was muted then, or is lost anyway.
-    uint32_t MostSent(uint32_t ms) const {
+    int MostSent(uint32_t ms) const {
         constexpr uint32_t kLongestMs = 30'000;
-        return static_cast<uint32_t>((std::min(ms, kLongestMs) + uint64_t{1000}) * fastest_ / 1000);
+        return static_cast<int>((std::min(ms, kLongestMs) + uint64_t{1000}) * fastest_ / 1000);
     }
 
     RTP_Address home_;
@@ -40,7 +53,8 @@ private:
     uint16_t secondsFirst_ = 0;
     uint32_t secondsStart_ = 0;
 
-    RTP_Address elsewhere_;  // of the first that went on
-    uint16_t next_ = 0;
-    bool waiting_ = false;  // for the next one from there
+    bool goesOn_ = false;  // elsewhere, since home was last heard
+    RTP_Address elsewhere_;
+    uint16_t first_ = 0;  // over there
+    uint32_t firstTick_ = 0;
 };

@@ -79,11 +79,9 @@ public:
 
     virtual uint32_t SetTOS(uint32_t tos) = 0;  // ZEL_INCOMPLETE: not on all sockets
 
-    // Where RTP goes, and the way to follow a partner who is somewhere else now. A client's own
-    // transport knows its way itself.
-    virtual bool SendsTo(const RTP_Address&) { return false; }
-    // To one host, and not to this one: whoever speaks from here may be anybody.
-    virtual bool SendsElsewhere(const RTP_Address&) { return false; }
+    // Where the client lets RTP go, once it is open, and the way to send to another address. A
+    // client's own transport knows its way itself.
+    virtual RTP_Address GetRemote() { return {}; }
     virtual void Redirect(const RTP_Address& /*rtp*/, const RTP_Address& /*rtcp*/) {}
 
     // Calls the client's send callback for what was sent until now, and returns when it has seen

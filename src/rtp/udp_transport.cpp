@@ -232,14 +232,9 @@ bool tUdpTransport::ApplyTOS(const Pair& pair) {
     return allSet;
 }
 
-bool tUdpTransport::SendsTo(const RTP_Address& address) {
+RTP_Address tUdpTransport::GetRemote() {
     const tLockGuard guard(lock_);
-    return remotes_[kRtp].known && ToRtpAddress(remotes_[kRtp].address) == address;
-}
-
-bool tUdpTransport::SendsElsewhere(const RTP_Address& address) {
-    const tLockGuard guard(lock_);
-    return remotes_[kRtp].known && !ToRtpAddress(remotes_[kRtp].address).SameHost(address);
+    return remotes_[kRtp].known ? ToRtpAddress(remotes_[kRtp].address) : RTP_Address();
 }
 
 void tUdpTransport::Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) {

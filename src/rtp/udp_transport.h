@@ -21,8 +21,7 @@ public:
     uint32_t Open(const tTransportParams& params, tPreUdpTransport* reserved) override;
     void Close() override;
     uint32_t SetTOS(uint32_t tos) override;
-    bool SendsTo(const RTP_Address& address) override;
-    bool SendsElsewhere(const RTP_Address& address) override;
+    RTP_Address GetRemote() override;
     void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override;
 
 private:

@@ -1,9 +1,15 @@
 // Calls through the public interface alone, with the virtual devices.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <functional>
+
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
+#include "platform/clock.h"
 #include "support/allocation_counter.h"
+#include "support/relay.h"
 
 namespace {
 
@@ -32,12 +38,16 @@ protected:
         EXPECT_EQ(ZelaudioGetUDPReceiver(leg.channel, &leg.port, nullptr), 0u);
         return leg;
     }
-    static uint32_t Start(const Leg& leg, const Leg& other) {
+    static tZelAudioStart StartRecord(const Leg& leg, const Leg& other) {
         tZelAudioStart start{};
         start.transport.kind = ZEL_TRANSPORT_UDP_RECEIVER;
         start.transport.to.udp.remote_host = "127.0.0.1";
         start.transport.to.udp.remote_port = other.port;
         start.transport.to.udp.local_port = leg.port;
+        return start;
+    }
+    static uint32_t Start(const Leg& leg, const Leg& other) {
+        const tZelAudioStart start = StartRecord(leg, other);
         return ZelaudioStartChannel(leg.channel, &start);
     }
 
@@ -97,6 +107,48 @@ TEST_F(Call, SpeaksTheBuiltInCodecByDefault) {
     if (kKeepsUp) {
         EXPECT_GT(ToneLevel(sound_.LastSecond(), 1000, 48000), 500);
     }
+}
+
+uint32_t Turn(void*, uint32_t, uint32_t, const void* input, uint32_t length, void* output,
+              uint32_t* outputLength) {
+    const auto* const bytes = static_cast<const uint8_t*>(input);
+    std::transform(bytes, bytes + length, static_cast<uint8_t*>(output), std::bit_not());
+    *outputLength = length;
+    return 1;
+}
+
+TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
+    Relay relays[2];
+    for (const uint32_t secureMode : {ZEL_SECURE_NONE, ZEL_SECURE_CALLBACKS}) {
+        for (const uint32_t end : {0, 1}) {
+            const Leg leg = MakeLeg();
+            tZelAudioStart start =
+                StartRecord(leg, {0, relays[secureMode].PortFor(end, Relay::kSound)});
+            start.secure_mode = secureMode;
+            start.encrypt = start.decrypt = Turn;
+            ASSERT_EQ(ZelaudioStartChannel(leg.channel, &start), 0u);
+        }
+    }
+    const auto carryOn = [&](auto&& isDone, uint32_t ms) {
+        const uint32_t start = Clock::System().TickMs();
+        for (uint32_t passed = 0; passed < ms && !isDone(); Sleep(1)) {
+            const uint32_t now = Clock::System().TickMs();
+            for (Relay& relay : relays) relay.Step(now);
+            passed = now - start;
+        }
+        return isDone();
+    };
+    // Without a cipher he has to report first.
+    carryOn([] { return false; }, 4000);
+    for (Relay& relay : relays) relay.ChangePorts(0, Relay::kSound);
+    std::array<size_t, 2> before;
+    const auto follows = [&](int call) {
+        return relays[call].VoiceWaitsFrom(0).size() > before[call] + 10;
+    };
+    for (int call : {0, 1}) before[call] = relays[call].VoiceWaitsFrom(0).size();
+    carryOn([&] { return follows(0) && follows(1); }, kKeepsUp ? 2000 : 10'000);
+    EXPECT_TRUE(follows(0));
+    EXPECT_TRUE(follows(1)) << "with a cipher";
 }
 
 TEST_F(Call, TakesNothingFromTheHeapForAPacket) {

@@ -70,6 +70,13 @@ public:
         return accepted;
     }
 
+    // Over a transport like UDP's, as the client names the address.
+    void SendTo(const RTP_Address& named) {
+        destination = rtcpDestination = named;
+        ++rtcpDestination.port;
+        session.SetTransport(this, true);
+    }
+
     bool Send(uint32_t codecType, uint16_t sequence, uint64_t timestamp, Bytes payload) {
         RTP_Packet packet;
         packet.codecType = codecType;
@@ -109,10 +116,7 @@ public:
     uint32_t Open(const tTransportParams&, tPreUdpTransport*) override { return 0; }
     void Close() override {}
     uint32_t SetTOS(uint32_t) override { return 0; }
-    bool SendsTo(const RTP_Address& rtp) override { return rtp == destination; }
-    bool SendsElsewhere(const RTP_Address& host) override {
-        return destination.kind != RTP_Address::kClient && !host.SameHost(destination);
-    }
+    RTP_Address GetRemote() override { return destination; }
     void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override {
         destination = rtp;
         rtcpDestination = rtcp;

@@ -97,88 +97,6 @@ TEST_F(SessionTest, CarriesMediaWithTheCodecsClock) {
     EXPECT_EQ(b.session.FindPeerBySSRC(ssrcA), b.media[0].peer);
 }
 
-TEST_F(SessionTest, FollowsAPartnerWhoseAddressChangesButNoStranger) {
-    const RTP_Address home = a.address;
-    const RTP_Address moved{RTP_Address::kIPv4, 6000, kHostA + 1, {}};
-    const RTP_Address stranger{RTP_Address::kIPv4, 5000, kStranger, {}};
-    b.destination = home;
-    uint16_t sequence = 0;
-    const auto speak = [&](const RTP_Address& from, uint16_t number) {
-        a.address = from;
-        EXPECT_TRUE(a.Send(CT_G729, number, number * 160u, {1}));
-        return a.DeliverTo(b) != 0;
-    };
-    for (; sequence < 200; ++sequence) {
-        EXPECT_TRUE(speak(home, sequence));
-        EXPECT_FALSE(speak(stranger, sequence + 1)) << "while he speaks himself";
-        clock.Advance(20);
-    }
-
-    clock.Advance(1000);
-    for (uint16_t guess = 1000; guess < 65000; guess += 300) {
-        EXPECT_FALSE(speak(stranger, guess));
-        EXPECT_FALSE(speak(stranger, guess + 1));
-    }
-    EXPECT_FALSE(speak(stranger, sequence - 2));  // what he has heard before
-    EXPECT_FALSE(speak(stranger, sequence - 1));
-    EXPECT_EQ(b.destination, home);
-
-    sequence += 50;  // what he said in the meantime is lost
-    EXPECT_FALSE(speak(moved, sequence));
-    EXPECT_TRUE(speak(moved, sequence + 1));
-    EXPECT_EQ(b.destination, moved);
-    EXPECT_EQ(b.rtcpDestination.port, 6001);
-    EXPECT_EQ(b.session.GetPeerCount(), 1u);
-
-    // Routers give RTCP a port of its own.
-    Bytes report = FromHex("80 C9 00 01") + Big32(ssrcA);
-    EXPECT_TRUE(b.session.ReceiveRtcp({RTP_Address::kIPv4, 7777, kHostA + 1, {}}, report));
-    EXPECT_EQ(b.rtcpDestination.port, 7777);
-}
-
-TEST_F(SessionTest, FollowsAPartnerWhoComesBackFromElsewhereAfterALongMute) {
-    b.destination = a.address;
-    ASSERT_TRUE(a.Send(CT_G729, 1, 0, {1}));
-    ASSERT_EQ(a.DeliverTo(b), 1u);
-    for (int i = 0; i < 400; ++i) {
-        clock.Advance(100);
-        b.session.Process();
-    }
-    ASSERT_EQ(b.session.GetPeerCount(), 0u);
-
-    a.address.port = 6000;
-    for (const uint16_t sequence : {2, 3}) a.Send(CT_G729, sequence, 320'000, {1});
-    EXPECT_EQ(a.DeliverTo(b), 2u);
-    EXPECT_EQ(b.destination, a.address);
-
-    // Muted again, he only sends keep-alives.
-    for (const uint16_t port : {7000, 8000}) {
-        clock.Advance(15'000);
-        a.address.port = port;
-        a.session.SendKeepAlive();
-        a.DeliverTo(b);
-        EXPECT_EQ(b.destination, a.address);
-    }
-}
-
-TEST_F(SessionTest, NobodyTakesThePlaceOfSomebodyLostInAnEarlierCall) {
-    b.destination = a.address;
-    ASSERT_TRUE(a.Send(CT_G729, 1, 0, {1}));
-    ASSERT_EQ(a.DeliverTo(b), 1u);
-    for (int i = 0; i < 400; ++i) {
-        clock.Advance(100);
-        b.session.Process();
-    }
-    ASSERT_EQ(b.session.GetPeerCount(), 0u);
-    b.session.Reset();
-    clock.Advance(400'000);
-
-    const Bytes noSsrc = Big32(0);
-    Receive(b, kStranger, FromHex("80 12 00 64 00 00 00 00") + noSsrc + Bytes{1});
-    Receive(b, kStranger, FromHex("80 12 00 65 00 00 00 A0") + noSsrc + Bytes{1});
-    EXPECT_EQ(b.destination, a.address);
-}
-
 TEST_F(SessionTest, DropsPacketsThatNoCodecMakes) {
     const Bytes header = FromHex("80 12 00 01 00 00 00 00") + Big32(ssrcA);
     EXPECT_TRUE(Receive(b, kHostA, header + Bytes(8000)));
@@ -456,7 +374,7 @@ TEST_F(SessionTest, ResendsVideoOnRequest) {
 
 TEST_F(SessionTest, StrangersLeaveSomeOfWhatMayBeSentAgainToThePartner) {
     SessionEnd video{clock, 3, kHostA, true};
-    video.destination = b.address;
+    video.SendTo(b.address);
     video.Send(CT_VIDEO_H264, 1, 0, Bytes(900));
     video.rtp.clear();
     const auto ask = [&](uint32_t host) {  // which is its SSRC too

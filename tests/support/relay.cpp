@@ -1,5 +1,7 @@
 #include "support/relay.h"
 
+#include <utility>
+
 namespace {
 
 tSockAddr LoopbackAddress(uint16_t port) {
@@ -47,12 +49,19 @@ Relay::~Relay() {
     for (End& end : ends_) {
         for (tSocket& socket : end.sockets) CloseSocket(socket);
     }
+    for (tSocket& socket : dead_) CloseSocket(socket);
 }
 
 uint16_t Relay::PortFor(uint32_t end, Medium medium) const {
     tSockAddr address;
     GetSocketAddress(ends_[end].sockets[medium], address);
     return GetPort(address);
+}
+
+void Relay::ChangePorts(uint32_t end, Medium medium) {
+    tSocket* const pair = &ends_[end].sockets[medium];
+    for (tSocket* socket : {pair, pair + 1}) dead_.push_back(std::exchange(*socket, kNoSocket));
+    BindPair(pair);
 }
 
 void Relay::Step(uint32_t now) {

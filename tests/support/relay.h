@@ -29,6 +29,9 @@ public:
     Way& Between(uint32_t from, uint32_t to) { return ends_[from].out[to]; }
     Way& From(uint32_t end) { return Between(end, 1 - end); }  // of two
     void Step(uint32_t now);
+    // As a router may do at any time: what an end hears comes from new ports, and the old ones are
+    // dead.
+    void ChangePorts(uint32_t end, Medium medium);
 
     // When the pictures of an end came by, by their RTP time.
     const std::map<uint32_t, uint32_t>& PicturesFrom(uint32_t end) const {
@@ -54,4 +57,5 @@ private:
     void Receive(uint32_t from, uint32_t now);
 
     std::vector<End> ends_;
+    std::vector<tSocket> dead_;  // open, as nobody else is to get their ports
 };
