@@ -148,9 +148,11 @@ void tSession::Dispatch(RTP_Packet& packet) {
 }
 
 // Anybody could say that his line is full, and slow the call down for all. Whoever takes part in it
-// is heard in other ways too, from the same address.
+// is heard in other ways too, from the same address; without RTCP, who only listens is not.
 void tSession::TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t> data) {
-    if (listener_ && peer.present) listener_->OnArsFeedback(peer.id, data);
+    const bool isPresent =
+        peer.present || (!rtcpEnabled_ && peer.track.Home() == destination_.Rtp());
+    if (listener_ && isPresent) listener_->OnArsFeedback(peer.id, data);
 }
 
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {

@@ -583,6 +583,8 @@ protected:
         const tVideoRenderParams target = screen_.Target();
         ASSERT_EQ(ZelVideoSetRenderParams(b_, 0, &target), 0u);
 
+        if (onlyWatches_) ZelVideoSetMute(b_, 1);
+
         toB_ = std::make_unique<Line>(b_, lostPerMille);
         toA_ = std::make_unique<Line>(a_, lostPerMille);
         for (const auto& [channel, line] : {std::pair(a_, toB_.get()), {b_, toA_.get()}}) {
@@ -590,6 +592,7 @@ protected:
             start.secure_mode = secureMode;
             start.retransmit_window = 1000;
             start.retransmit_delay = repair.resendDelay;
+            start.no_rtcp = !hasRtcp_;
             ASSERT_EQ(ZelVideoStartChannel(channel, &start), 0u);
         }
         ASSERT_TRUE(WaitFor([&] { return screen_.Get().pictures > 10; }));
@@ -605,6 +608,8 @@ protected:
     Screen screen_{camera_};
     std::unique_ptr<Line> toB_, toA_;
     uint32_t a_ = 0, b_ = 0;
+    bool hasRtcp_ = true;
+    bool onlyWatches_ = false;  // b
 };
 
 class HostileVideoCall : public LineCall {
@@ -671,6 +676,17 @@ TEST_F(HostileVideoCall, KeepsNoParityPacketsOfTimesThatNeverCome) {
     ZelVideoGetIncomingStatistics(b_, screen_.Get().participant, &statistics);
     EXPECT_GT(statistics.received, 20000u);
     EXPECT_LT(MemoryInUse(), before + 50'000'000);
+    screen_.Forget();
+    EXPECT_TRUE(WaitFor([&] { return screen_.Get().pictures > 0; }));
+}
+
+// Then only reports of his rate can ask for the next key picture.
+TEST_F(LineCall, ShowsPicturesAfterALossAlsoToWhoOnlyWatchesWithoutRtcp) {
+    hasRtcp_ = false;
+    onlyWatches_ = true;
+    Connect({"", 0, 0, 0}, 5, ZEL_SECURE_NONE);
+    EXPECT_TRUE(WaitFor([&] { return toB_->Lost() > 0; }));
+    Sleep(500);
     screen_.Forget();
     EXPECT_TRUE(WaitFor([&] { return screen_.Get().pictures > 0; }));
 }

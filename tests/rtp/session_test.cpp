@@ -454,6 +454,17 @@ TEST_F(SessionTest, TellsItsOwnReportsFromAnApplicationsPackets) {
     EXPECT_EQ(others, 1);
 }
 
+TEST_F(SessionTest, WithoutRtcpBelievesReportsFromWhereItSendsTo) {
+    b.destination = a.address;
+    b.session.SetTransport(&b, false);
+    SessionEnd stranger{clock, 3, kStranger};
+    for (SessionEnd* end : {&stranger, &a}) {
+        EXPECT_TRUE(end->Send(TAV_STAT, 0, 0, {1}));
+        end->DeliverTo(b);
+        EXPECT_EQ(b.feedback.size(), end == &a ? 1u : 0u);
+    }
+}
+
 TEST_F(SessionTest, RaisesAlarmsAndForgetsSilentPeers) {
     a.session.SetTransport(nullptr, false);
     b.session.SetAlarmThresholds({2000, 100, 50});
