@@ -277,8 +277,9 @@ ZEL_API uint32_t ZelaudioGetSolvaneParams(tSolvaneSettings* settings);
 /* 5: a value that doesn't exist, or mode 16 without being in it. */
 ZEL_API uint32_t ZelaudioSetSolvaneParams(const tSolvaneSettings* settings);
 /* A block of tuning data for one type of device, such as the set-up wizard's result, and back to
- * the built-in tuning, as after a change of device. Meanwhile the mode reads 3, and the gains in
- * the block are the highest that can be set: set them too. */
+ * the built-in tuning, as after a change of device, or of the device list while no call runs.
+ * Meanwhile the mode reads 3, and the gains in the block are the highest that can be set: set them
+ * too. */
 ZEL_API uint32_t ZelaudioSetSolvaneConfigBlock(const void* block, uint32_t size);
 ZEL_API uint32_t ZelaudioClearSolvaneConfigBlock(void);
 
@@ -364,7 +365,7 @@ typedef struct tAudioParams {
     uint32_t mask; /* ZEL_AUDIO_...; on return, what was handled */
     uint8_t speaker_mute;
     uint16_t speaker_gain;
-    uint8_t mic_mute; /* closes the microphone, also for other channels */
+    uint8_t mic_mute; /* closes the microphone, also for other channels and for recorders */
     uint16_t mic_gain;
     uint8_t mix_speaker_mute;
     float mix_speaker_gain;
