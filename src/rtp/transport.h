@@ -79,8 +79,8 @@ public:
 
     virtual uint32_t SetTOS(uint32_t tos) = 0;  // ZEL_INCOMPLETE: not on all sockets
 
-    // Where the client lets RTP go, once it is open, and the way to send to another address. A
-    // client's own transport knows its way itself.
+    // Where RTP goes, and the way to send it elsewhere. A client's own transport knows its way
+    // itself.
     virtual RTP_Address GetRemote() { return {}; }
     virtual void Redirect(const RTP_Address& /*rtp*/, const RTP_Address& /*rtcp*/) {}
 

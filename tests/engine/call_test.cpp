@@ -119,6 +119,7 @@ uint32_t Turn(void*, uint32_t, uint32_t, const void* input, uint32_t length, voi
 
 TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
     Relay relays[2];
+    uint32_t plain = 0;
     for (const uint32_t secureMode : {ZEL_SECURE_NONE, ZEL_SECURE_CALLBACKS}) {
         for (const uint32_t end : {0, 1}) {
             const Leg leg = MakeLeg();
@@ -127,6 +128,7 @@ TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
             start.secure_mode = secureMode;
             start.encrypt = start.decrypt = Turn;
             ASSERT_EQ(ZelaudioStartChannel(leg.channel, &start), 0u);
+            if (secureMode == ZEL_SECURE_NONE && end == 0) plain = leg.channel;
         }
     }
     const auto carryOn = [&](auto&& isDone, uint32_t ms) {
@@ -139,7 +141,14 @@ TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
         return isDone();
     };
     // Without a cipher he has to report first.
-    carryOn([] { return false; }, 4000);
+    const auto hasReported = [&] {
+        uint32_t partner = 0, count = 1;
+        tZelReceiverReport report{};
+        ZelaudioEnumParticipants(plain, &count, &partner, 0);
+        return zelRTCP_GetParticipantReports(plain, partner, nullptr, nullptr, &report) == 0 &&
+               report.age != 0;
+    };
+    ASSERT_TRUE(carryOn(hasReported, 10'000));
     for (Relay& relay : relays) relay.ChangePorts(0, Relay::kSound);
     std::array<size_t, 2> before;
     const auto follows = [&](int call) {

@@ -265,10 +265,10 @@ TEST(Destination, FollowsThePartner) {
         SCOPED_TRACE(isCiphered);
         Call call(isCiphered);
         call.Run(10'000);
-        const auto speaksFrom = [&](const RTP_Address& address, uint32_t gap) {
+        const auto speaksFrom = [&](const RTP_Address& address, uint32_t atMost) {
             call.partner.address = address;
             const size_t before = call.us.media.size();
-            call.Run(gap);
+            call.Run(atMost);
             EXPECT_EQ(call.us.destination, address);
             EXPECT_GT(call.us.media.size(), before);
         };
