@@ -538,10 +538,20 @@ typedef struct tZelVideoStart {
                                  * 3000; 0: not at all. Both need RTCP */
 } tZelVideoStart;
 
-/* When the network changes during a call (Wi-Fi, cable, a VPN, a router with new ports), the client
- * has nothing to do, unless it named a `local_host` that is gone: the channel sends from the
- * address that leads to the other end, and follows a participant who goes on from another one. A
- * gap of about a second remains. Other makers' ends may need to be told the new address. */
+/* When this end's network changes during a call (Wi-Fi, cable, a VPN), the client has nothing to
+ * do, unless it named a `local_host` that is gone: the channel sends from the address that leads to
+ * the other end. When the other end's address changes, or its router gives it new ports, the
+ * channel follows:
+ *
+ * - Who speaks is heard, and hears, after a gap of about a second.
+ * - Who is muted hears again at his next keep-alive; with a cipher, when he speaks again.
+ * - Not followed are relays and mixers, who changes his SSRC, and without a cipher who sends no
+ * RTCP or has not yet reported on what he hears. Other makers' ends may follow nobody. Then stop
+ * the channel, and start it with the new address.
+ *
+ * Without a cipher, whoever has seen a call's packets can draw it to himself while the partner is
+ * silent. And a relay's only member looks like a partner: the call follows him when he goes on from
+ * an address of his own. */
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
  * After a failure the channel can be started again. Sound needs a microphone (else 24), unless
