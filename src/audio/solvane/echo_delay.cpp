@@ -8,8 +8,9 @@ constexpr size_t kFirstBin = 4;  // from 500 Hz to 3.3 kHz at 16 kHz
 constexpr size_t kBinStep = 2;
 constexpr float kStep = 0.5f;
 constexpr float kLeastPower = 1000;
-constexpr int kLookEvery = 12;  // 48 ms
-constexpr float kClear = 5.f;   // times the mean coefficient's power; without an echo it is 3
+constexpr int kLookEvery = 12;   // 48 ms
+constexpr float kClear = 5.f;    // times the mean coefficient's power; without an echo it is 3
+constexpr float kKept = 0.995f;  // of the strongest coupling, from one look to the next
 
 float Power(float re, float im) {
     return re * re + im * im;
@@ -57,12 +58,17 @@ void tEchoDelay::Find() {
     for (const tBin& bin : bins_) farPower += bin.farPower;
     if (farPower < kLeastPower * kDelays * kBins) return;  // nothing new was learned
 
+    float coupling = 0;
     std::array<float, kDelays + 1> profile{};
     for (const tBin& bin : bins_) {
         float sum = 1e-9f;
         for (size_t i = 0; i < kDelays; ++i) sum += Power(bin.re[i], bin.im[i]);
         for (size_t i = 0; i < kDelays; ++i) profile[i] += Power(bin.re[i], bin.im[i]) / sum;
+        coupling += sum;
     }
+    strongest_ = std::max(kKept * strongest_, coupling);
+    isFading_ = coupling < strongest_ / 2;
+
     size_t best = 0;
     const auto at = [&](size_t i) { return profile[i] + profile[i + 1]; };
     for (size_t i = 1; i < kDelays; ++i) {

@@ -24,7 +24,8 @@ public:
     bool IsSuspected() const { return evidence_ > 1; }
     bool IsKnown() const { return evidence_ >= kEnough; }
     bool IsSure() const { return evidence_ >= kSure; }
-    bool IsBeyondDoubt() const { return evidence_ >= kBeyondDoubt; }
+    // An echo stays. What a near voice taught in its place fades while the far end talks alone.
+    bool IsBeyondDoubt() const { return evidence_ >= kBeyondDoubt && !isFading_; }
     void LookAgain() { evidence_ = 0; }
     // In 4 ms; that of the strongest reflection.
     int Get() const { return static_cast<int>(delay_) - static_cast<int>(early_); }
@@ -54,5 +55,7 @@ private:
     size_t newest_ = 0;
     int count_ = 0;
     size_t delay_ = 0;
-    float evidence_ = 0;  // one for each look that found the same, more for a clear one
+    float evidence_ = 0;   // one for each look that found the same, more for a clear one
+    float strongest_ = 0;  // of late, the power that all coefficients had together
+    bool isFading_ = false;
 };
