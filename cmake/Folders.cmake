@@ -33,9 +33,12 @@ endif()
 #   EXCEPT folder...     within it, which are declared on their own
 #   OPTIONS option...    to compile an optimised build with
 #   TEST_LINKS library...
-#   RUNS_ALONE pattern)  tests that bear no neighbours: sound in real time, windows on one screen
+#   RUNS_ALONE pattern   tests that bear no neighbours: sound in real time, windows on one screen
+#   REAL_TIME pattern)   others that wait for threads, sockets or the clock
+# Both kinds may stumble on a busy machine, and have the label `real-time`.
 function(zel_folder name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "RUNS_ALONE" "USES;LINKS;EXCEPT;OPTIONS;TEST_LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "RUNS_ALONE;REAL_TIME"
+    "USES;LINKS;EXCEPT;OPTIONS;TEST_LINKS")
   string(REPLACE "/" "_" target ${name})
   set(used ${arg_USES})
   list(TRANSFORM used REPLACE "/" "_")
@@ -62,13 +65,14 @@ function(zel_folder name)
     target_link_libraries(test_${target} PRIVATE zel_${target} zel_test_support ${arg_TEST_LINKS}
       GTest::gmock GTest::gtest_main)
     if(NOT arg_RUNS_ALONE STREQUAL "*")
-      gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
-        TEST_FILTER "-${arg_RUNS_ALONE}" PROPERTIES TIMEOUT 1200)
+      zel_tests(${name} OTHERS "-${arg_RUNS_ALONE}:${arg_REAL_TIME}" TIMEOUT 1200)
+    endif()
+    if(arg_REAL_TIME)
+      zel_tests(${name} REAL_TIME "${arg_REAL_TIME}-${arg_RUNS_ALONE}" TIMEOUT 1200
+        LABELS real-time)
     endif()
     if(arg_RUNS_ALONE)
-      gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" DISCOVERY_MODE PRE_TEST
-        TEST_FILTER "${arg_RUNS_ALONE}" TEST_LIST test_${target}_ALONE
-        PROPERTIES TIMEOUT 300 RUN_SERIAL TRUE)
+      zel_tests(${name} ALONE "${arg_RUNS_ALONE}" TIMEOUT 300 LABELS real-time RUN_SERIAL TRUE)
     endif()
   endif()
 
@@ -77,6 +81,13 @@ function(zel_folder name)
     target_link_libraries(bench_${target} PRIVATE zel_${target} zel_test_support ${arg_TEST_LINKS}
       benchmark::benchmark_main)
   endif()
+endfunction()
+
+# Those tests of a folder that a filter lets through, with these properties.
+function(zel_tests name kind filter)
+  string(REPLACE "/" "_" target ${name})
+  gtest_discover_tests(test_${target} TEST_PREFIX "${name}/" TEST_LIST test_${target}_${kind}
+    DISCOVERY_MODE PRE_TEST TEST_FILTER "${filter}" PROPERTIES ${ARGN})
 endfunction()
 
 # All folders share one include directory, so the compiler would let an include go up: a search does
