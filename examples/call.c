@@ -253,6 +253,8 @@ static void advance_call(uint32_t channel, uint32_t participant) {
         call.recorder = start_recorder(channel);
         if (options.see) check(start_film(options.see), "Creating the film");
     }
+    /* Before we answer: the other end's first picture is to find us there. */
+    if (options.video && !call.seeing) call.seeing = add_pictures(channel, participant);
     if (!call.answered) {
         call.answered = answer_caller(channel, participant);
         return;
@@ -264,7 +266,6 @@ static void advance_call(uint32_t channel, uint32_t participant) {
             check(ZelaudioPushDTMFString(channel, options.keys, 100), "Pressing keys");
         }
     }
-    if (options.video && !call.seeing) call.seeing = add_pictures(channel, participant);
 }
 
 static void print_statistics(uint32_t channel) {
