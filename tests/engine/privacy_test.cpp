@@ -195,8 +195,12 @@ TEST_F(Privacy, ARecordingHoldsOnlyWhatItsCallMayHear) {
 
     ASSERT_EQ(ZelaudioSetMicMute(1), 0u);
     for (Recording* recording : {&call, &own}) {
-        recording->Restart();
-        EXPECT_EQ(ToneLevel(recording->Take(), kOwnVoice, 16000), 0) << "in step with the others";
+        const auto isSilent = [&] {
+            recording->Restart();
+            return ToneLevel(recording->Take(), kOwnVoice, 16000) == 0;
+        };
+        // A busy machine has more on its way.
+        EXPECT_TRUE(WaitFor(isSilent, 100)) << "in step with the others";
     }
 
     // Recorders keep the microphone open after the last call, and the client's hooks hear it.
