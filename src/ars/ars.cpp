@@ -45,14 +45,9 @@ void tArs::PushFeedback(uint32_t now, uint32_t participantId, const tArsFeedback
     RunController(now);
 }
 
-void tArs::OnPacketSent(uint32_t now) {
-    participants_.ForEach([now](uint32_t, tArsParticipant& p) { p.OnPacketSent(now); });
-}
-
 void tArs::SetState(bool on) {
     if (stream_.on == on) return;
     LogPrintfSafe(log_, kLogFull, "ARS: Stream 1 state is %s", on ? "set" : "reset");
-    if (!on) controller_.StopOpening();
     stream_.on = on;
     if (on) controller_.ResetGrowth();
 }
@@ -116,10 +111,6 @@ void tArs::SendDueReport(uint32_t now, uint32_t id, tArsParticipant& participant
     participant.lastReport = now;
     participant.reportPeriod = NextReportPeriod(participant);
     stream_.control.OnReportDue(now, id);
-}
-
-void tArs::OnBurst(uint32_t id) {
-    if (tArsParticipant* const participant = participants_.Find(id)) participant->reportPeriod = 0;
 }
 
 void tArs::OnReportReady(uint32_t now, uint32_t id) {

@@ -26,8 +26,6 @@ public:
         return stream_.IsTooNarrow(now) && line.IsCurrent(now) && line.HasLongQueue();
     }
 
-    void BeginSending(uint32_t now) { controller_.BeginSending(now); }
-    void OnPacketSent(uint32_t now);
     void SetState(bool on);
     void SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile);
     const tArsStream& GetStream() const { return stream_; }
@@ -39,8 +37,6 @@ public:
     uint32_t RegisterParticipant(uint32_t now);
     void DeregisterParticipant(uint32_t now, uint32_t id);
     tArsParticipant* GetParticipant(uint32_t id) const { return participants_.Find(id); }
-    // Its first picture came: it waits to hear what the line takes.
-    void OnBurst(uint32_t participant);
     // There is news for the participant: its next reports come soon.
     void OnReportReady(uint32_t now, uint32_t participant);
     void SetReportPeriod(uint32_t ms);  // of the next report to each

@@ -35,7 +35,7 @@ tArsController::tArsController(tArsStream& stream, tArsSlots<tArsParticipant>& p
       lastInterruption_(now - kInterruptionMs) {}
 
 void tArsController::ResetGrowth() {
-    referenceRate_ = lastRaisedRate_ = growthSteps_ = goodRate_ = soonRate_ = 0;
+    referenceRate_ = lastRaisedRate_ = growthSteps_ = goodRate_ = 0;
     referenceReady_ = lineKnown_ = false;
 }
 
@@ -60,13 +60,12 @@ void tArsController::Apply(const tArsMode& mode, bool log) {
 
 uint32_t tArsController::GetCurrentRate() const {
     tArsMode mode;
-    if (opening_) return opening_->rate;
     return GetAdapted(mode) ? stream_.profile->BitrateOf(mode) : 0;
 }
 
 void tArsController::Reevaluate(uint32_t now) {
     tArsMode mode;
-    if (!opening_ && GetAdapted(mode)) {
+    if (GetAdapted(mode)) {
         stream_.profile->Normalise(mode);
         Apply(mode);
     }
@@ -76,92 +75,14 @@ void tArsController::Reevaluate(uint32_t now) {
 
 void tArsController::ApplyRate(uint32_t now, uint32_t rate) {
     tArsMode mode;
-    if (opening_) {
-        opening_->rate = rate;
-    } else if (GetAdapted(mode)) {
+    if (GetAdapted(mode)) {
         stream_.profile->SetRate(rate, mode);
         Apply(mode);
     }
     SetState(now, State::OnHold);
 }
 
-// A picture of the usual size would hold up the voice for a second on a line that has hardly room
-// for it. After a pause the line is known.
-void tArsController::BeginSending(uint32_t now) {
-    constexpr uint32_t kCoarseRate = 2000, kBurstBytes = 800;
-    bool isKnown = false;
-    participants_.ForEach(
-        [&](uint32_t, const tArsParticipant& p) { isKnown |= p.GetLine().HasReports(); });
-    tArsMode mode;
-    if (!stream_.profile->IsVideo() || !GetAdapted(mode) || (isKnown && !opening_)) return;
-    opening_ = Opening{opening_ ? opening_->rate : mode.video.bitrate, now};
-    stream_.profile->SetRate(0, mode);
-    mode.video.bitrate = kCoarseRate;
-    mode.video.frameRate = 1;
-    mode.video.burstBytes = kBurstBytes;
-    Apply(mode);
-}
-
-void tArsController::StepOpening(uint32_t now) {
-    constexpr uint32_t kAnswerMs = 400;        // from a burst to its report, on most lines
-    constexpr uint32_t kLongestWaitMs = 1200;  // for those who don't report
-    constexpr uint32_t kRingingMs = 10'000;    // for anybody to be there
-    tArsMode mode;
-    if (!GetAdapted(mode)) return;
-    if (static_cast<int32_t>(mode.video.lastKeyPicture - opening_->since) < 0) return;
-    bool isHeard = false;
-    std::optional<uint32_t> lineRate;
-    participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
-        isHeard = true;
-        if (const uint32_t rate = participant.GetLine().GetBurstRate())
-            lineRate = std::min(lineRate.value_or(rate), rate);
-    });
-    if (lineRate) return EndOpening(now, *lineRate);
-    if (opening_->repeatedAt ? now - *opening_->repeatedAt >= kLongestWaitMs
-                             : !isHeard && now - opening_->since >= kRingingMs) {
-        return EndOpening(now, UINT32_MAX);
-    }
-    const auto age = static_cast<int32_t>(now - mode.video.lastKeyPicture);
-    if (isHeard && !opening_->repeatedAt && age >= int32_t{kAnswerMs}) {
-        opening_->repeatedAt = now;  // he came too late for it
-        stream_.control.RequestKeyPicture();
-    }
-}
-
-void tArsController::EndOpening(uint32_t now, uint32_t lineRate) {
-    constexpr uint32_t kVoiceRate = 60'000;  // with all reports
-    tArsMode mode;
-    const uint32_t meant = std::exchange(opening_, std::nullopt)->rate;
-    if (!GetAdapted(mode)) return;
-    mode.video.burstBytes = 0;
-    const uint32_t room = lineRate - std::min(lineRate, kVoiceRate);
-    soonRate_ = lineRate > meant / 3 * 2 ? meant : 0;
-    stream_.profile->SetRate(std::min(room, meant), mode);
-    // Headers need some of it, and the queue that the bursts left has to drain.
-    if (room < mode.video.bitrate && stream_.profile->SetRateBelowAll(room / 2 + 1, mode)) {
-        stream_.tooMuchSince = now - tArsStream::kPauseMs;
-        stream_.changePeriod = 2 * kPatienceMs;
-        lineKnown_ = true;
-    }
-    Apply(mode, true);
-    // The first fine picture is as large as a key picture, and all later ones would wait for it.
-    stream_.control.Hurry(room);
-    stream_.lastChange = now;
-    SetState(now, State::OnHold);
-}
-
-void tArsController::StopOpening() {
-    tArsMode mode;
-    if (opening_ && GetAdapted(mode)) {
-        stream_.profile->SetRate(opening_->rate, mode);
-        mode.video.burstBytes = 0;
-        Apply(mode);
-    }
-    opening_.reset();
-}
-
 void tArsController::Step(uint32_t now) {
-    if (opening_) return StepOpening(now);
     if (IsRising()) {
         StepRateUp(now);
     } else {
@@ -262,13 +183,13 @@ void tArsController::StepVideo(uint32_t now) {
     }
     if (sinceChange >= kBlindStepMs && IsBlind(now)) {
         if (now - stream_.pausedAt > kPausesApartMs) stream_.keyPictureAt = now + kFirstRoomMs;
-        FitLine(now, mode, 0, GetLastQueue());
+        FitLine(now, mode, 0);
         stream_.lastChange = stream_.pausedAt = now;
     } else if (fitting || (queue != 0 && goodRate_ != 0)) {
         // After a step up that went wrong, the rate before, and less until the queue has drained.
         const uint32_t before = goodRate_ / 1000 * (1000 - queue);
         const uint32_t most = before != 0 ? before : 0xFFFFFFFF;
-        FitLine(now, mode, std::min(fitting.value_or(most), most), queue);
+        FitLine(now, mode, std::min(fitting.value_or(most), most));
         stream_.lastChange = now;
     } else if (lossCut) {
         ReduceAfterLoss(now, mode);
@@ -288,17 +209,17 @@ void tArsController::StepVideo(uint32_t now) {
 bool tArsController::IsBlind(uint32_t now) const {
     bool blind = false;
     participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
-        blind |= participant.LosesReports(now);
+        blind |= participant.GetLine().LosesReports(now);
     });
     return blind;
 }
 
-uint32_t tArsController::GetLastQueue() const {
-    uint32_t queue = 0;
+bool tArsController::IsFullForAll() const {
+    bool full = true;
     participants_.ForEach([&](uint32_t, const tArsParticipant& participant) {
-        queue = std::max(queue, participant.GetLine().GetQueue());
+        full &= participant.GetLine().GetQueue() >= kDrainsSoonMs;
     });
-    return queue;
+    return full;
 }
 
 void tArsController::Grow(uint32_t now, tArsMode& mode) {
@@ -314,14 +235,8 @@ void tArsController::Grow(uint32_t now, tArsMode& mode) {
     stream_.tooMuchSince.reset();
     bool grown = false;
     if (now - mode.video.lastKeyPicture >= kKeyPictureMs) {
-        const uint32_t soon = std::exchange(soonRate_, 0);
-        if (!lineKnown_ && soon > mode.video.bitrate) {
-            stream_.profile->SetRate(soon, mode);
-            grown = true;
-        } else {
-            grown = !lineKnown_ ? stream_.profile->Scale(4, 3, mode)
-                                : stream_.profile->Step(referenceReady_ ? 1 : 4, mode);
-        }
+        grown = !lineKnown_ ? stream_.profile->Scale(4, 3, mode)
+                            : stream_.profile->Step(referenceReady_ ? 1 : 4, mode);
     }
     if (grown) Apply(mode, true);
     double rate = stream_.profile->BitrateOf(mode);
@@ -332,6 +247,8 @@ void tArsController::Grow(uint32_t now, tArsMode& mode) {
     if (grown) {
         ++growthSteps_;
         lastRaisedRate_ = wholeRate;
+    } else {
+        goodRate_ = 0;  // no queue is to blame on a step
     }
     stream_.changePeriod = !lineKnown_       ? kFreeStepMs
                            : referenceReady_ ? NextPeriod(wholeRate)
@@ -346,12 +263,9 @@ uint32_t tArsController::NextPeriod(uint32_t rate) {
         period < 1150 ? 1000 : static_cast<uint32_t>(std::min<uint64_t>(period, 6500)), 500);
 }
 
-void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue) {
+void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate) {
     if (now - lastInterruption_ < kInterruptionMs) return;
     const uint32_t before = mode.video.bitrate;
-    // A queue that took seconds to drain beside next to nothing: what came through before was taken
-    // from the voice.
-    if (stream_.IsTooNarrow(now - tArsStream::kPauseMs)) rate = std::min(rate, before);
     stream_.profile->SetRate(rate, mode);
     lineKnown_ = true;
     goodRate_ = 0;
@@ -362,17 +276,11 @@ void tArsController::FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32
     if (rate < mode.video.bitrate) {
         // Pictures that don't get through only make the sound late.
         if (!stream_.tooMuchSince) stream_.tooMuchSince = now;
-        if (const auto room = std::exchange(stream_.room, std::nullopt)) {
-            const bool noRoom = *room < mode.video.bitrate / 2;
-            if (std::exchange(hadNoRoom_, noRoom) && noRoom)
-                stream_.tooMuchSince = now - tArsStream::kPauseMs;
-        }
         // On a wider line the queue is gone by then, and only pictures bring reports that say so.
         constexpr uint32_t kWiderLineMs = 2000;
-        const bool stays = queue >= kDrainsSoonMs && stream_.IsTooNarrow(now - kWiderLineMs);
-        const uint32_t left = stays ? 0 : std::max(rate, 1u);
-        if (stream_.IsTooNarrow(now) && stream_.profile->SetRateBelowAll(left, mode))
-            stream_.changePeriod = 2 * kPatienceMs;
+        const bool stays = stream_.IsTooNarrow(now - kWiderLineMs) && IsFullForAll();
+        if (stream_.IsTooNarrow(now))
+            stream_.profile->SetRateBelowAll(stays ? 0 : std::max(rate, 1u), mode);
     }
     if (mode.video.bitrate != before) Apply(mode, true);
 }

@@ -7,9 +7,19 @@
 #include "ars/ars_slots.h"
 #include "ars/ars_stream.h"
 
-// Decides on the rate of one sender. It holds a rate for 20 to 30 s and cuts it
-// when a participant has problems; then it raises it, waits at least 4 s for what the participants
-// say, and goes on or back. Video also moves in small steps between these decisions.
+// Decides on the rate of one sender. It holds a rate for 20 to 30 s and cuts it when a participant
+// has problems; then it raises it, waits at least 4 s for what the participants say, and goes on or
+// back. The rate of video also moves in between, as the worst line to a participant has it:
+//
+// - It falls when packets queue up or many are lost (tLineMeter): to what comes through, and lower
+//   while the queue drains. If a step up was too much, it falls to the rate before at least. Single
+//   losses that nothing repairs take an eighth, and a scene that needs less takes a tenth.
+// - It falls to the lowest mode when reports stay out behind a queue: pictures would lose them too.
+// - It pauses where the lowest mode was too much for 4 s: pictures come more slowly than in any
+//   mode, and while the queue to everybody stays, one in 10 s.
+// - It rises while reports come and none of this happens: by a third each second until the line was
+//   full or lost something; then in small steps, the first one 5 s after a full line, and after
+//   losses the more slowly the higher the rate is above what went well.
 class tArsController {
 public:
     tArsController(tArsStream& stream, tArsSlots<tArsParticipant>& participants, uint32_t now,
@@ -18,9 +28,6 @@ public:
     void Step(uint32_t now);
     // The packet FEC that video receivers ask for.
     void StepFec();
-    // Begins with a coarse picture, and goes on with the rate that the line then seems to take.
-    void BeginSending(uint32_t now);
-    void StopOpening();  // with the rate that was meant
     // After the allowed range or an encoder changed.
     void Reevaluate(uint32_t now);
     void ApplyRate(uint32_t now, uint32_t rate);
@@ -37,12 +44,10 @@ private:
     void StepOnHold(uint32_t now);
     void StepRateUp(uint32_t now);
     void StepVideo(uint32_t now);
-    void StepOpening(uint32_t now);
-    void EndOpening(uint32_t now, uint32_t lineRate);
     bool IsBlind(uint32_t now) const;
-    uint32_t GetLastQueue() const;  // ms, the longest that reports have told of
+    bool IsFullForAll() const;  // a long queue stands on the way to everybody
     void Grow(uint32_t now, tArsMode& mode);
-    void FitLine(uint32_t now, tArsMode& mode, uint32_t rate, uint32_t queue);
+    void FitLine(uint32_t now, tArsMode& mode, uint32_t rate);
     void ReduceAfterLoss(uint32_t now, tArsMode& mode);
 
     bool RaiseRate(bool remember);
@@ -61,22 +66,12 @@ private:
     uint32_t holdPeriod_;
     uint32_t lastInterruption_;
 
-    // Until the first, coarse picture has shown what the line takes.
-    struct Opening {
-        uint32_t rate;  // that is meant from then on
-        uint32_t since;
-        std::optional<uint32_t> repeatedAt{};
-    };
-    std::optional<Opening> opening_;
-    uint32_t soonRate_ = 0;  // if nothing speaks against it, with the next step up
-
     // How the last losses came about; what is above the reference rate is tried more slowly.
     uint32_t referenceRate_ = 0;
     bool referenceReady_ = false;
     uint32_t lastRaisedRate_ = 0;
     uint32_t growthSteps_ = 0;
     bool lineKnown_ = false;  // it was full once
-    bool hadNoRoom_ = false;  // beside the voice, says the last report
     uint32_t goodRate_ = 0;   // that went well before the last step up
     tArsParticipant::FecRequest lastFec_{0, 0};
 };

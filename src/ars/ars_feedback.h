@@ -3,9 +3,6 @@
 #include <cstdint>
 #include <span>
 
-// Of payload, behind the first of packets that left together: so many show what a line takes.
-constexpr uint32_t kLeastBurstBytes = 500;
-
 // What a receiver tells a sender about one payload type of its stream.
 struct tArsFeedbackRecord {
     enum Flags : uint16_t {

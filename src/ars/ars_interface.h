@@ -25,9 +25,6 @@ struct tArsVideoMode {
     uint8_t fecData = 0;
     uint8_t fecParity = 0;
     float areaScale = 1.0f;  // share of the picture's area that is kept
-    // Not 0: key pictures are filled up to so many bytes, and all leaves at once. How far apart the
-    // packets arrive tells what the line takes.
-    uint32_t burstBytes = 0;
 
     // Only read.
     uint32_t lastKeyPicture = 0;  // when it was coded, by Clock::TickMs
@@ -49,8 +46,6 @@ public:
     virtual uint32_t GetLocalSSRC() = 0;
     // `report` has room for 3 more bytes behind its end.
     virtual bool SendArsPacket(std::span<uint8_t> report) = 0;
-    // Reports count only where this end is known in another way too.
-    virtual void ShowPresence() {}
 
     virtual bool GetAudioMode(tArsAudioMode& mode) = 0;
     virtual bool SetAudioMode(const tArsAudioMode& mode) = 0;
@@ -58,8 +53,6 @@ public:
     virtual bool GetVideoMode(tArsVideoMode&) { return false; }
     virtual bool SetVideoMode(const tArsVideoMode&) { return false; }
     virtual void OnVideoRateControl(bool) {}  // on or off
-    // For the next second packets may leave at so many bit/s, if that is more than the mode's.
-    virtual void Hurry(uint32_t) {}
     // Pictures per second that the camera offers at its present size: how many were written.
     virtual uint32_t GetCaptureRates(std::span<float>) { return 0; }
     virtual void SetCaptureRate(float) {}

@@ -61,19 +61,8 @@ void tArsParticipant::OnAudioFeedback(uint32_t now, uint32_t id, const tArsStrea
                roundTrip_.HasProblem();
 }
 
-bool tArsParticipant::LosesReports(uint32_t now) const {
-    constexpr uint32_t kLongestQueueMs = 1500;  // on the way back, perhaps the only full one
-    const auto isLongAgo = [&](const std::optional<uint32_t>& time) {
-        return time && now - *time > kLongestQueueMs;
-    };
-    return line_.LosesReports(now) ||
-           (lastLost_ && isLongAgo(unanswered_) && isLongAgo(wayBackFull_));
-}
-
 void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
                                       const tArsFeedbackRecord& record) {
-    unanswered_.reset();
-    wayBackFull_.reset();
     if (record.flags & tArsFeedbackRecord::kFecRequest) {
         fecRequest_ = {record.fecData, record.fecParity};
     }
@@ -87,10 +76,8 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
     constexpr uint32_t kShowsMs = 300;
     if (!measured || isNews(stream.lastChange + kShowsMs)) ++stream.feedbackCount;
     if (measured) {
-        if (const auto fitting = line_.GetFittingRate(stream.pausedAt)) {
+        if (const auto fitting = line_.GetFittingRate(stream.pausedAt))
             stream.fittingRate = fitting;
-            stream.room = line_.GetRoom();
-        }
     }
     if (measured || match.isEarly) stream.queue = std::max(stream.queue, line_.GetQueue());
     if (lastLost_) {

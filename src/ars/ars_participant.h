@@ -31,10 +31,6 @@ public:
     void OnVideoFeedback(uint32_t now, tArsStream& stream, const tArsFeedbackRecord& record);
 
     const tLineMeter& GetLine() const { return line_; }
-    void OnPacketSent(uint32_t now) { unanswered_ = unanswered_.value_or(now); }
-    void OnWayBackFull(uint32_t now) { wayBackFull_ = now; }
-    // Sending on would only lose the reports too.
-    bool LosesReports(uint32_t now) const;
 
     bool HasProblem() const { return problem_; }
     void ClearProblems();
@@ -66,9 +62,6 @@ private:
     tLineMeter line_;
     uint32_t queue_ = 0;  // ms, when it was last looked at
     uint32_t queueTime_ = 0;
-    // Since the last report: when the first packet went to it, and when its own came late.
-    std::optional<uint32_t> unanswered_;
-    std::optional<uint32_t> wayBackFull_;
     bool queueStays_ = false;
     std::optional<uint16_t> lastLost_;  // packets of video, as it counts
     bool inEpisode_ = false;            // of bursts of losses

@@ -17,7 +17,6 @@ public:
                                tLossStatCollector::Match& match) = 0;
     virtual void RequestRefresh() = 0;
     virtual void RequestKeyPicture() = 0;
-    virtual void Hurry(uint32_t rate) = 0;
     virtual void OnReportDue(uint32_t now, uint32_t participant) = 0;  // to that one
 
 protected:
@@ -41,7 +40,6 @@ struct tArsStream {
     bool lossCut = false;
     uint32_t queue = 0;                   // ms that a packet had to wait
     std::optional<uint32_t> fittingRate;  // bit/s, of a line that is or was too full
-    std::optional<uint32_t> room;         // bit/s, that the voice leaves of it
     uint32_t lastCut;
     uint32_t pausedAt;  // as reports stayed out
     // Pictures were lost in the full queue, and who asks for a new one waits on the way back.
@@ -52,8 +50,8 @@ struct tArsStream {
     std::optional<tArsMode> saved;  // before a step up
 
     // For so long that pictures come more slowly than in the lowest mode.
-    static constexpr int32_t kPauseMs = 4000;
     bool IsTooNarrow(uint32_t now) const {
+        constexpr int32_t kPauseMs = 4000;
         return tooMuchSince && static_cast<int32_t>(now - *tooMuchSince) >= kPauseMs;
     }
 };

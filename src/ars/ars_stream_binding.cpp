@@ -142,14 +142,7 @@ void tArsStreamBinding::ResetAllParticipantStats() {
 void tArsStreamBinding::OnVideoArrived(const RTP_Packet& packet) {
     const Participant* const participant = Find(packet.participantKey);
     if (!participant) return;
-    using News = tStreamStatCollector::News;
-    const News news = participant->received->NoteArrival(GetClockRate(packet.codecType), packet);
-    if (news == News::Burst) {
-        if (active_) channel_.ShowPresence();
-        ars_.OnBurst(participant->id);
-    }
-    if (news == News::Queue)
-        ars_.GetParticipant(participant->id)->OnWayBackFull(packet.arrivalTime);
+    participant->received->NoteArrival(GetClockRate(packet.codecType), packet);
     if (participant->received->TakeReportReady())
         ars_.OnReportReady(packet.arrivalTime, participant->id);
 }
@@ -170,9 +163,7 @@ void tArsStreamBinding::OnPacketSent(uint32_t now, const RTP_Packet& packet) {
         lastSentType_ = (lastSentType_ + 1) % sentTypes_.size();
         sentTypes_[lastSentType_] = {packet.payloadType, measured};
     }
-    if (!measured) return;
-    sent_.PushPacket(now, packet);
-    ars_.OnPacketSent(now);
+    if (measured) sent_.PushPacket(now, packet);
 }
 
 void tArsStreamBinding::OnReportDue(uint32_t now, uint32_t id) {

@@ -44,11 +44,6 @@ public:
     tArsCollectorParams GetCollectorParams() const { return collectorParams_; }
     void SetCollectorParams(const tArsCollectorParams& params);
 
-    // The next picture is the first one, or the first after a pause that this end made.
-    void BeginSending(uint32_t now) {
-        ResetLossStats();
-        ars_.BeginSending(now);
-    }
     // After a mute, a hold or a change of the encoder.
     void NoteInterruption(uint32_t now) { ars_.NoteInterruption(now); }
     void DelayReports();
@@ -90,7 +85,6 @@ private:
     bool GetLossReport(const tArsFeedbackRecord& record, tLossStatCollector::Match& match) override;
     void RequestRefresh() override;
     void RequestKeyPicture() override { channel_.RequestIntraFrame(); }
-    void Hurry(uint32_t rate) override { channel_.Hurry(rate); }
     void OnReportDue(uint32_t now, uint32_t participant) override;
 
     bool IsVideo() const { return Profile().IsVideo(); }

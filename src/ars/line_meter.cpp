@@ -4,13 +4,11 @@
 #include <cstdlib>
 #include <utility>
 
-#include "ars/ars_feedback.h"
-
 namespace {
 
 constexpr uint32_t kSpanMs = 600;
-constexpr tLineMeter::HeavyLoss kHeavyLoss{kSpanMs, 300, 0.25};
-constexpr uint32_t kPercent = 85;  // of what came through
+constexpr tLineMeter::HeavyLoss kHeavyLoss{kSpanMs, 450, 0.25};  // reports come each 400 ms
+constexpr uint32_t kPercent = 85;                                // of what came through
 
 }  // namespace
 
@@ -23,8 +21,8 @@ uint32_t tLineMeter::GetLimit() const {
 // sending less doesn't help.
 void tLineMeter::Follow(const Sample& sample, uint32_t elapsed) {
     constexpr double kShorterMs = 1000, kLongerMs = 30'000, kQueueMs = 160'000;
-    // A queue moves, a longer way doesn't.
-    constexpr uint32_t kLongestQueueMs = 30'000, kLongestStillMs = 10'000;
+    // A queue moves or overflows, a longer way does neither.
+    constexpr uint32_t kLongestQueueMs = 30'000, kLongestStillMs = 10'000, kLongerWayMs = 4000;
     constexpr double kStillMs = 50;
     const uint32_t trip = sample.arrival - sample.sent;
     const auto longer = static_cast<int32_t>(trip - trip_);
@@ -40,16 +38,17 @@ void tLineMeter::Follow(const Sample& sample, uint32_t elapsed) {
     if (extra_ < GetLimit() || std::abs(extra_ - stillExtra_) > kStillMs) {
         stillExtra_ = extra_;
         stillSince_ = sample.reported;
+        stillLost_ = sample.lost;
     }
+    const uint32_t longestStillMs = sample.lost == stillLost_ ? kLongerWayMs : kLongestStillMs;
     if (sample.reported - lastInTime_ > kLongestQueueMs ||
-        sample.reported - stillSince_ > kLongestStillMs)
+        sample.reported - stillSince_ > longestStillMs)
         extra_ = 0;
     const double followMs = extra_ < 0 ? kShorterMs : extra_ < GetLimit() ? kLongerMs : kQueueMs;
     extra_ -= extra_ * std::min(elapsed / followMs, 1.0);
 }
 
 void tLineMeter::Push(const Sample& sample) {
-    if (const auto before = std::exchange(pushed_, sample)) MeasureBurst(*before, sample);
     if (samples_.IsEmpty()) {
         trip_ = sample.arrival - sample.sent;
         lastInTime_ = sample.reported;
@@ -103,43 +102,22 @@ bool tLineMeter::IsFull(const HeavyLoss& loss) const {
     return !samples_.IsEmpty() && (FindHeavyLoss(loss) != 0 || (IsLate() && FindQueue() != 0));
 }
 
+bool tLineMeter::DrainsFast() const {
+    if (samples_.Size() < 2) return false;
+    const Entry &newest = samples_.Newest(), &before = samples_[1];
+    return before.queue - newest.queue > (newest.sent - before.sent) / 2.0;
+}
+
 bool tLineMeter::LosesReports(uint32_t now) const {
     constexpr uint32_t kLongestWaitMs = 600;  // for one that isn't held up
     constexpr uint32_t kGoneMs = 3000;
+    constexpr uint32_t kSilentMs = 150;
     constexpr double kNoJitterMs = 100;
     if (samples_.IsEmpty() || samples_.Newest().queue <= kNoJitterMs) return false;
     const Entry& newest = samples_.Newest();
-    return now - newest.sent > answerMs_ + kLongestWaitMs && now - newest.reported < kGoneMs;
-}
-
-// Two records of one report, about the ends of a burst.
-void tLineMeter::MeasureBurst(const Sample& begin, const Sample& end) {
-    constexpr uint32_t kAtOnceMs = 50, kHeaderBytes = 40;
-    const auto payload = static_cast<int32_t>(end.sentBytes - begin.sentBytes);
-    const uint32_t sentMs = end.sent - begin.sent;
-    if (end.reported != begin.reported || sentMs > kAtOnceMs) return;
-    if (payload < int32_t{kLeastBurstBytes}) return;
-    const auto packets = static_cast<uint16_t>(end.sequence - begin.sequence);
-    const double bits = (double(payload) + packets * kHeaderBytes) * 8;
-    const auto heldMs = static_cast<int32_t>(end.arrival - begin.arrival - sentMs);
-    burstRate_ = static_cast<uint32_t>(std::clamp(bits * 1000 / std::max(heldMs, 1), 1.0, 1e9));
-}
-
-// What comes through of ours is our share of the line: the more we send, the less is left for the
-// voice. Only while the queue overflows, or we send much and it grows fast, it is sure that the
-// line was never idle, and that nothing else filled it, such as packets that are sent again.
-uint32_t tLineMeter::FindRoom(size_t from, uint32_t received) const {
-    constexpr double kVoiceRate = 50'000, kMuch = 100'000, kGrowsFast = 0.25, kFewLost = 0.05;
-    const double sentMs = samples_.Newest().sent - samples_[from].sent;
-    const double held = 1 - sentMs / GetSpan(from);
-    // Small packets, as the voice's, may get in more easily than ours. Where nearly all are
-    // lost, a few more or less change the figure too much.
-    constexpr double kNearlyAll = 0.8;
-    const double lost = GetLostShare(from);
-    if (lost > kHeavyLoss.share && lost < kNearlyAll && HasLongQueue())
-        return static_cast<uint32_t>(std::max(received - kVoiceRate * lost / 2, 0.0));
-    if (held < kGrowsFast || received < kMuch * (1 - held) || lost > kFewLost) return UINT32_MAX;
-    return static_cast<uint32_t>(std::max(received - kVoiceRate * held, 0.0));
+    const uint32_t silentMs = now - newest.reported;
+    return silentMs > kSilentMs && silentMs < kGoneMs &&
+           now - newest.sent > answerMs_ + kLongestWaitMs && !DrainsFast();
 }
 
 std::optional<uint32_t> tLineMeter::GetFittingRate(uint32_t pausedAt) {
@@ -155,7 +133,6 @@ std::optional<uint32_t> tLineMeter::GetFittingRate(uint32_t pausedAt) {
         if (from == 0) return std::nullopt;
     }
     const uint32_t rate = GetReceivedRate(from);
-    room_ = FindRoom(from, rate);
     // A pause leaves the line idle, and says nothing of it.
     const bool inPause = samples_.Newest().sent - pausedAt < kPauseMs;
     // Losses make the first figure too uncertain.

@@ -42,11 +42,6 @@ public:
     // Bit/s that let a queue drain, and once it has, those that keep it from coming back. Nothing
     // while the line isn't full. `pausedAt`: when next to nothing was sent, last.
     std::optional<uint32_t> GetFittingRate(uint32_t pausedAt);
-    // Bit/s that the line takes, by how far apart packets came that left together. 0: unknown yet.
-    uint32_t GetBurstRate() const { return burstRate_; }
-    bool HasReports() const { return pushed_.has_value(); }
-    // Bit/s of the full line that the voice leaves, as GetFittingRate found it last.
-    uint32_t GetRoom() const { return room_; }
     // For how many ms the newest packet had to wait: perhaps only by chance. 0: no longer than
     // usual.
     uint32_t GetQueue() const {
@@ -60,9 +55,9 @@ private:
         double queue;  // ms
     };
 
+    bool DrainsFast() const;  // as after the line only stood still
     bool IsLate() const { return !samples_.IsEmpty() && samples_.Newest().queue >= GetLimit(); }
     void Follow(const Sample& sample, uint32_t elapsed);
-    void MeasureBurst(const Sample& begin, const Sample& end);
     uint32_t GetLimit() const;
     uint32_t GetSpan(size_t from) const {
         return samples_.Newest().arrival - samples_[from].arrival;
@@ -71,18 +66,15 @@ private:
     uint32_t GetReceivedRate(size_t from) const;
     size_t FindHeavyLoss(const HeavyLoss& loss) const;
     size_t FindQueue() const;
-    uint32_t FindRoom(size_t from, uint32_t received) const;
 
     tPacketHistory<Entry, 32> samples_;
-    std::optional<Sample> pushed_;  // last, also if it was known
-    uint32_t burstRate_ = 0;
     uint32_t trip_ = 0;  // the last one, in ms: the difference of two clocks
     double extra_ = 0;   // how much longer it was than usual
     double stillExtra_ = 0;
     uint32_t stillSince_ = 0;  // it hasn't changed much
+    uint16_t stillLost_ = 0;   // packets until then
     uint32_t lastInTime_ = 0;
     uint32_t answerMs_ = 0;  // from a packet to the report that names it, without a queue
     uint32_t change_ = 25;   // from one trip to the next, in the middle
-    uint32_t room_ = 0;
     uint32_t lineRate_ = 0;  // the lowest that came through the full line; 0: it isn't full
 };

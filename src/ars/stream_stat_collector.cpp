@@ -40,7 +40,6 @@ public:
 
     // Begin afresh, without taking new memory.
     void Restart(uint32_t clockRate) {
-        burst_ = {};
         noted_.reset();
         ForgetTaken(clockRate);
     }
@@ -78,67 +77,27 @@ public:
         return arrivals_.OnPacket(arrival, timestamp, packet.sequence);
     }
 
-    News NoteArrival(uint32_t now, const RTP_Packet& packet) {
+    // True when packets begin to queue up on the way: a report is due before the way back is full.
+    bool NoteArrival(uint32_t now, const RTP_Packet& packet) {
         constexpr int32_t kQueueMs = 150;
         constexpr int32_t kLatest = 1000;  // more is another stream
         const auto distance = noted_ ? static_cast<int16_t>(packet.sequence - noted_->sequence) : 1;
-        if (distance <= 0 && distance >= -kLatest) return News::None;
+        if (distance <= 0 && distance >= -kLatest) return false;
         const uint32_t trip = ToClock(now) - static_cast<uint32_t>(packet.mediaTimestamp);
         const auto longer = noted_ ? static_cast<int32_t>(trip - shortestTrip_) : -1;
         const bool queues = longer > static_cast<int32_t>(ToClock(kQueueMs));
         if (longer < 0 || queues) shortestTrip_ = trip;
         noted_ = Arrival{now, packet.sequence};
-        if (NoteBurst(packet, *noted_)) return News::Burst;
-        return queues ? News::Queue : News::None;
+        return queues;
     }
 
-    // A record for the newest packet. In the beginning also for the first and the last one of a
-    // picture: how far they are apart tells what the line takes.
-    uint32_t BuildRecords(uint32_t now, std::span<tArsFeedbackRecord> records) {
-        uint32_t count = 0;
-        const Arrival last = GetLast();
-        if (OwesBurst() && records.size() > 2) {
-            ++burst_.reports;
-            records[count++] = BuildRecord(now, burst_.begin);
-            if (burst_.end.sequence != last.sequence)
-                records[count++] = BuildRecord(now, burst_.end);
-        }
-        records[count++] = BuildRecord(now, last);
-        return count;
-    }
-    bool OwesBurst() const {
-        constexpr uint32_t kReports = 3;  // some may get lost
-        return burst_.IsEnough() && burst_.reports < kReports;
-    }
-
-private:
-    struct Arrival {
-        uint32_t time;
-        uint16_t sequence;
-    };
-    // The first picture of several packets, which shows what the line takes.
-    struct Burst {
-        std::optional<uint64_t> timestamp{};
-        uint32_t bytes = 0;  // after its first packet
-        Arrival begin{}, end{};
-        uint32_t reports = 0;
-
-        bool IsEnough() const { return bytes >= kLeastBurstBytes; }
-    };
-    struct Entry {
-        uint32_t arrival;
-        uint32_t timestamp;
-        uint16_t sequence;
-        uint16_t size;
-    };
-
-    // `last`: the packet that it names.
-    tArsFeedbackRecord BuildRecord(uint32_t now, const Arrival& last) {
+    tArsFeedbackRecord BuildRecord(uint32_t now) {
         using Record = tArsFeedbackRecord;
         Record record;
         record.flags = Record::kPresent | Record::kLastSequence | Record::kHoldTime |
                        Record::kLossFlags | Record::kArrival;
         record.payloadType = payloadType_;
+        const Arrival last = GetLast();
         record.lastSequence = last.sequence;
         record.arrival = last.time;
         record.holdTime = now - record.arrival;
@@ -164,16 +123,18 @@ private:
         return record;
     }
 
-    // True when it is whole.
-    bool NoteBurst(const RTP_Packet& packet, const Arrival& arrival) {
-        if (burst_.timestamp != packet.mediaTimestamp) {
-            if (!burst_.IsEnough()) burst_ = {packet.mediaTimestamp, 0, arrival};
-            return false;
-        }
-        burst_.end = arrival;
-        burst_.bytes += packet.payloadSize;
-        return burst_.IsEnough() && packet.marker && burst_.reports == 0;
-    }
+private:
+    struct Arrival {
+        uint32_t time;
+        uint16_t sequence;
+    };
+    struct Entry {
+        uint32_t arrival;
+        uint32_t timestamp;
+        uint16_t sequence;
+        uint16_t size;
+    };
+
     Arrival GetLast() const {
         return noted_ ? *noted_ : Arrival{history_.Newest().arrival, history_.Newest().sequence};
     }
@@ -235,7 +196,6 @@ private:
     const uint8_t payloadType_;
     uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
-    Burst burst_;
     std::optional<Arrival> noted_;
     uint32_t shortestTrip_ = 0;  // in the stream's clock, since a queue began
     double jitter_ = 0;          // in the stream's clock
@@ -261,13 +221,10 @@ tStreamStatCollector::Stream* tStreamStatCollector::Find(uint8_t payloadType) co
     return found == streams_.end() ? nullptr : found->get();
 }
 
-tStreamStatCollector::News tStreamStatCollector::NoteArrival(uint32_t clockRate,
-                                                             const RTP_Packet& packet) {
+void tStreamStatCollector::NoteArrival(uint32_t clockRate, const RTP_Packet& packet) {
     const tLockGuard guard(lock_);
     heard_ = true;
-    const News news = Provide(clockRate, packet).NoteArrival(packet.arrivalTime, packet);
-    reportReady_ |= news == News::Queue;
-    return news;
+    reportReady_ |= Provide(clockRate, packet).NoteArrival(packet.arrivalTime, packet);
 }
 
 tStreamStatCollector::Stream& tStreamStatCollector::Provide(uint32_t clockRate,
@@ -307,9 +264,7 @@ uint32_t tStreamStatCollector::BuildRecords(uint32_t now, std::span<tArsFeedback
     uint32_t count = 0;
     for (const auto& stream : streams_) {
         if (count == records.size()) break;
-        if (stream->IsEmpty()) continue;
-        count += stream->BuildRecords(now, records.subspan(count));
-        heard_ |= stream->OwesBurst();
+        if (!stream->IsEmpty()) records[count++] = stream->BuildRecord(now);
     }
     return count;
 }

@@ -20,19 +20,13 @@ uint32_t GetRateWindow(uint32_t jitterMs);
 // thread may call. The first packet of a payload type allocates, the others don't.
 class tStreamStatCollector {
 public:
-    enum class News {
-        None,
-        Burst,  // the first picture of several packets has come, which shows what the line takes
-        Queue,  // packets begin to queue up on the way: a report is due before the way back is full
-    };
-
     explicit tStreamStatCollector(uint32_t now);
     ~tStreamStatCollector();
 
     void Clear();
     void PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet);
     // A packet that will be pushed later, perhaps after it waited for others: reports name it now.
-    News NoteArrival(uint32_t clockRate, const RTP_Packet& packet);
+    void NoteArrival(uint32_t clockRate, const RTP_Packet& packet);
     // Whether there has been news for the sender since the last call.
     bool TakeReportReady();
     // One record for each payload type that is heard; returns their number. None when nothing has

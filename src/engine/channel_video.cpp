@@ -131,10 +131,6 @@ uint32_t tChannelVideo::StartSending() {
     const uint32_t result = Guarded([&] {
         tZelSize size{};
         if (video.GetCaptureFrameSize(size) == ZEL_OK) OnVideoSourceChanged(size);
-        {
-            const tLockGuard session(session_.GetLock());
-            rateControl_->BeginSending(Clock::System().TickMs());
-        }
         encoder_->SetFrameSource(video.GetCamera().get());
         log_.Print(kLogFull, "VideoEngine successfully started");
         return ZEL_OK;

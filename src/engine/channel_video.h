@@ -77,8 +77,6 @@ public:
     bool GetVideoMode(tArsVideoMode& mode) override;
     bool SetVideoMode(const tArsVideoMode& mode) override;
     void OnVideoRateControl(bool on) override;
-    void Hurry(uint32_t rate) override;
-    void ShowPresence() override { session_.SendEmptyReport(); }
     bool NeedsIntraFrame(uint32_t ssrc) override;
     void RequestIntraFrame() override { encoder_->RequestIntra(false); }
     void RequestIntraFrameAfterLoss() override;

@@ -83,10 +83,6 @@ void tChannelVideo::OnVideoRateControl(bool on) {
     session_.SetAdaptedRate(on ? present.bitrate : 0);
 }
 
-void tChannelVideo::Hurry(uint32_t rate) {
-    channel_.GetQueue().Hurry(rate);
-}
-
 uint32_t tChannelVideo::GetCaptureRates(std::span<float> rates) {
     const size_t count = std::min(rates.size(), captureRates_.size());
     std::copy_n(captureRates_.begin(), count, rates.begin());

@@ -7,8 +7,6 @@ namespace {
 constexpr uint32_t kPauseMs = 10'000;  // counting begins anew after it
 constexpr uint32_t kWarmUp = 10;       // pictures that are always taken
 constexpr uint32_t kBurst = 3;         // pictures ahead of the rate, or behind it
-// Less is for a line that hardly has room for pictures: each comes in its time.
-constexpr float kFewPerSecond = 5;
 
 }  // namespace
 
@@ -30,18 +28,16 @@ bool tFrameRateControl::Accept(uint32_t timeMs) {
         elapsed_ = taken_;
         return true;
     }
-    const bool few = rate_ < kFewPerSecond;
-    if (offered_ <= kWarmUp && !few) return true;
-    const uint32_t burst = few ? 0 : kBurst;
+    if (offered_ <= kWarmUp) return true;
 
     const auto intervals = static_cast<uint32_t>(static_cast<float>(timeMs - base_) / interval_);
     elapsed_ += intervals;
     base_ += static_cast<uint32_t>(static_cast<float>(intervals) * interval_);
-    if (taken_ >= elapsed_ + burst) {
-        taken_ = elapsed_ + burst;
+    if (taken_ >= elapsed_ + kBurst) {
+        taken_ = elapsed_ + kBurst;
         return false;
     }
     ++taken_;
-    elapsed_ = std::min(elapsed_, taken_ + burst);
+    elapsed_ = std::min(elapsed_, taken_ + kBurst);
     return true;
 }

@@ -17,5 +17,4 @@ void tVideoCodecParams::Take(const tVideoCodecParams& other) {
     take(bufferPercent, other.bufferPercent);
     take(qualityPercent, other.qualityPercent);
     take(alternateReferences, other.alternateReferences);
-    take(leastKeyBytes, other.leastKeyBytes);
 }

@@ -41,7 +41,6 @@ struct tVideoCodecParams {
     std::optional<uint32_t> bufferPercent{};     // of the rate control's buffer, 0 to 100
     std::optional<uint32_t> qualityPercent{};    // the worst that is allowed, 0 to 100
     std::optional<bool> alternateReferences{};   // every second picture is none
-    std::optional<uint32_t> leastKeyBytes{};     // smaller key pictures are filled up
 
     // Only read: the scene needs less than the rate.
     bool lowActivity = false;

@@ -32,6 +32,9 @@ public:
         underway_.emplace(free_ + delayMs + chance_(random_) * jitterMs, std::move(datagram));
     }
 
+    // Nothing gets on until then, and all that waits comes at once.
+    void StandStill(uint32_t until) { free_ = std::max(free_, double(until)); }
+
     // How long a datagram would wait for its turn.
     double QueueMs(uint32_t now) const { return std::max(free_ - now, 0.0); }
 

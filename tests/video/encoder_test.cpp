@@ -102,18 +102,6 @@ TEST(Encoder, EveryPictureComesOutAtTheOtherEnd) {
     }
 }
 
-TEST(Encoder, FillsUpKeyPicturesThatAreTooSmallToTryALineWith) {
-    Call call(352, 288, [](tTestPicture& picture, int) { std::ranges::fill(picture.samples, 16); });
-    ASSERT_TRUE(call.encoder->SetParams({.bitRate = 2000, .leastKeyBytes = 2000}));
-    EXPECT_EQ(call.Pass(), Coded::KeyPicture);
-    EXPECT_NEAR(double(call.bytes), 2000, 1);
-    EXPECT_LE(call.largest, 300u);
-    EXPECT_EQ(call.Pass(), Coded::Picture);
-    EXPECT_LT(call.bytes, 2200u);
-    EXPECT_EQ(call.decoded, 2);
-    EXPECT_LT(call.Error(), 6);
-}
-
 TEST(Encoder, KeepsTheRateAndMakesPayloadsToSuitIt) {
     Call call(352, 288);
     struct {

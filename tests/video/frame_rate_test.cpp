@@ -8,7 +8,7 @@ TEST(FrameRateControl, TakesNoMoreThanTheTargetRate) {
         uint32_t period;
         float target;
         int firstDrop, takenOf100;  // -1: none
-    } const cases[] = {{33, 15, 24, 50}, {40, 10, 21, 40}, {100, 25, -1, 100}};
+    } const cases[] = {{33, 15, 24, 50}, {40, 10, 21, 40}, {100, 25, -1, 100}, {250, 4, -1, 100}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.period);
         tFrameRateControl control;

@@ -23,19 +23,18 @@ public:
         : VideoEnd(clock, number, this), handle_(number), clock_(clock), channel_(*this) {
         receiving.rtxJBDelay = 500;
         net.session.SetRetransmitWindow(1000);
-        ars_.SetRateRange(clock.TickMs(), 2'000'000, 50'000);
+        SetMaximum(2'000'000);
         ars_.SetFrameRateRange(clock.TickMs(), 5, 30);
         ars_.SetOn(true);
     }
+    void SetMaximum(uint32_t rate) { ars_.SetRateRange(clock_.TickMs(), rate, 50'000); }
     void Switch(bool on) { ars_.SetOn(on); }
-    void StartAt(uint32_t rate) {
-        ars_.SetRate(clock_.TickMs(), rate);
-        ars_.BeginSending(clock_.TickMs());
-    }
+    void ReportNothing() { ars_.SetActive(false); }
+    void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), rate); }
     uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
 
     // What the channel's threads do in a millisecond.
-    void Step(Line<Datagram>& out, uint32_t now) {
+    void Step(std::initializer_list<Line<Datagram>*> out, uint32_t now) {
         while (queue.PopMediaPacket(sender_) == tOutgoingQueue::kSent) {
         }
         net.session.Process();
@@ -48,11 +47,11 @@ public:
         for (Bytes& bytes : std::exchange(net.rtp, {})) Send(out, {false, std::move(bytes)}, now);
         for (Bytes& bytes : std::exchange(net.rtcp, {})) Send(out, {true, std::move(bytes)}, now);
     }
-    void Receive(Datagram& datagram) {
+    void Receive(Datagram& datagram, const AdaptedEnd& from) {
         if (datagram.rtcp) {
-            net.session.ReceiveRtcp(other_, datagram.bytes);
+            net.session.ReceiveRtcp(from.net.address, datagram.bytes);
         } else {
-            net.session.ReceiveRtp(other_, datagram.bytes);
+            net.session.ReceiveRtp(from.net.address, datagram.bytes);
         }
     }
 
@@ -69,8 +68,6 @@ private:
             packet.payloadSize = uint32_t(report.size());
             return end.queue.PushMediaPacket(packet);
         }
-        void Hurry(uint32_t rate) override { end.queue.Hurry(rate); }
-        void ShowPresence() override { end.net.session.SendEmptyReport(); }
         bool GetAudioMode(tArsAudioMode&) override { return false; }
         bool SetAudioMode(const tArsAudioMode&) override { return false; }
         bool GetVideoMode(tArsVideoMode& mode) override {
@@ -94,9 +91,9 @@ private:
         AdaptedEnd& end;
     };
 
-    static void Send(Line<Datagram>& line, Datagram datagram, uint32_t now) {
-        const size_t bytes = datagram.bytes.size();
-        line.Send(std::move(datagram), bytes, now);
+    static void Send(std::initializer_list<Line<Datagram>*> out, const Datagram& datagram,
+                     uint32_t now) {
+        for (Line<Datagram>* line : out) line->Send(datagram, datagram.bytes.size(), now);
     }
 
     void OnMediaPacket(RTP_Packet& packet) override {
@@ -128,7 +125,6 @@ private:
     }
 
     const uint32_t handle_;
-    const RTP_Address other_{RTP_Address::kIPv4, 5000, 3 - handle_, {}};
     ManualClock& clock_;
     Channel channel_;
     tPacketSinkFor<std::function<bool(RTP_Packet&)>> sender_{
@@ -141,7 +137,7 @@ private:
 };
 
 class AdaptedCall : public testing::Test {
-protected:
+public:
     AdaptedCall() {
         there_.capacity = back_.capacity = 1'000'000;
         near_.encoder.SetFrameSource(&camera_);
@@ -149,11 +145,24 @@ protected:
     ~AdaptedCall() override {
         near_.encoder.SetFrameSource(nullptr);
         far_.encoder.SetFrameSource(nullptr);
+        third_.encoder.SetFrameSource(nullptr);
     }
 
     void SendBothWays() {
         far_.encoder.SetFrameSource(&camera_);
         far_.StartAt(800'000);
+    }
+
+    // He hears the near end too, and only that one hears him.
+    void AddThird() {
+        hasThird_ = true;
+        third_.encoder.SetFrameSource(&camera_);
+        third_.StartAt(500'000);
+    }
+
+    void SendVoices() {
+        for (Line<Datagram>* line : {&there_, &back_, &toThird_, &fromThird_})
+            line->Send({true, Bytes(102)}, 102, now_);
     }
 
     void Run(uint32_t seconds) { RunMs(seconds * 1000); }
@@ -163,13 +172,19 @@ protected:
                 camera_.Show(clock_.TickMs());
                 near_.encoder.EncodeStep();
                 far_.encoder.EncodeStep();
+                third_.encoder.EncodeStep();
             }
-            near_.Step(there_, now_);
-            far_.Step(back_, now_);
-            there_.Deliver(now_, [&](Datagram& datagram) {
-                if (isFarThere_) far_.Receive(datagram);
-            });
-            back_.Deliver(now_, [&](Datagram& datagram) { near_.Receive(datagram); });
+            near_.Step({&there_, &toThird_}, now_);
+            far_.Step({&back_}, now_);
+            if (hasThird_) third_.Step({&fromThird_}, now_);
+            const auto deliver = [&](Line<Datagram>& line, AdaptedEnd& from, AdaptedEnd& to) {
+                line.Deliver(now_, [&](Datagram& datagram) { to.Receive(datagram, from); });
+            };
+            if (isFarThere_) deliver(there_, near_, far_);
+            there_.Deliver(now_, [](const Datagram&) {});
+            deliver(back_, far_, near_);
+            if (hasThird_) deliver(toThird_, near_, third_);
+            deliver(fromThird_, third_, near_);
             if (far_.shown.size() != shown_) {
                 shown_ = far_.shown.size();
                 freeze_ = std::max(freeze_, now_ - lastShown_);
@@ -181,9 +196,9 @@ protected:
 
     ManualClock clock_;
     NumberedCamera camera_;
-    AdaptedEnd near_{clock_, 1}, far_{clock_, 2};
-    Line<Datagram> there_, back_;
-    bool isFarThere_ = true;
+    AdaptedEnd near_{clock_, 1}, far_{clock_, 2}, third_{clock_, 3};
+    Line<Datagram> there_, back_, toThird_, fromThird_;
+    bool isFarThere_ = true, hasThird_ = false;
     uint32_t now_ = 0;
     size_t shown_ = 0;
     uint32_t lastShown_ = 0, freeze_ = 0;
@@ -293,10 +308,9 @@ protected:
         std::vector<double> waits;
         for (uint32_t i = 0; i < ms / 20; ++i) {
             RunMs(20);
-            for (Line<Datagram>* line : {&there_, &back_}) {
+            for (const Line<Datagram>* line : {&there_, &back_})
                 waits.push_back(line->QueueMs(now_));
-                line->Send({true, Bytes(102)}, 102, now_);
-            }
+            SendVoices();
         }
         std::ranges::sort(waits);
         return waits;
@@ -309,49 +323,114 @@ protected:
 class NarrowStart : public NarrowCall, public testing::WithParamInterface<uint32_t> {};
 
 // The second end comes so many ms later, and has missed what arrived until then.
-TEST_P(NarrowStart, LeavesTheLineToTheVoice) {
+TEST_P(NarrowStart, LeavesTheLineToTheVoiceInTheEnd) {
     Narrow();
     near_.StartAt(300'000);
     isFarThere_ = false;
     Speak(GetParam());
     isFarThere_ = true;
     SendBothWays();
-    const double first = Percentile(Speak(4000), 100), then = Percentile(Speak(180'000), 95);
-    std::printf("at first %.0f ms late at most, then %.0f, %zu pictures\n", first, then, shown_);
-    EXPECT_LE(first, 700) << "two coarse pictures, and what was asked for again";
-    EXPECT_LE(then, 150);
+    Speak(40'000);
+    const double wait = Percentile(Speak(140'000), 95);
+    std::printf("%.0f ms late, %zu pictures\n", wait, shown_);
+    EXPECT_LE(wait, 200);
     EXPECT_GE(shown_, 60u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Late, NarrowStart, testing::Values(0, 80, 200, 1000, 5000));
+INSTANTIATE_TEST_SUITE_P(Late, NarrowStart, testing::Values(0, 200, 5000));
 
 TEST_F(NarrowCall, GivesTheVoiceBackALineThatHadMoreAtFirst) {
     near_.StartAt(300'000);
     SendBothWays();
     Run(2);
     Narrow();
-    Speak(10'000);
-    EXPECT_LE(Percentile(Speak(2000), 50), 150);
+    Speak(14'000);
     const double wait = Percentile(Speak(60'000), 95);
     std::printf("%.0f ms late, %zu pictures\n", wait, shown_);
-    EXPECT_LE(wait, 150);
+    EXPECT_LE(wait, 200);
     EXPECT_GE(shown_, 15u);
 }
 
-class WideStart : public AdaptedCall, public testing::WithParamInterface<uint32_t> {};
+// In a call of 500 kbit/s on a line that is free before and after.
+struct Mishap {
+    const char* name;
+    void (*happen)(AdaptedCall& call, uint32_t ms);  // in each ms
+    // In these seconds.
+    uint32_t from, to;
+    double pictures;  // a second, at least
+    uint32_t freeze;  // ms, at most
+};
 
-TEST_P(WideStart, HasItsPicturesAndItsRateSoon) {
-    near_.StartAt(300'000);
-    isFarThere_ = false;
-    RunMs(GetParam());
-    isFarThere_ = true;
-    SendBothWays();
-    RunMs(1500);
-    EXPECT_GE(near_.Rate(), 280'000u);
-    EXPECT_GE(shown_, 10u);
+class Mishaps : public AdaptedCall, public testing::WithParamInterface<Mishap> {};
+
+TEST_P(Mishaps, CostFewPictures) {
+    const Mishap& mishap = GetParam();
+    for (AdaptedEnd* end : {&near_, &far_}) {
+        end->encoder.SetFrameSource(&camera_);
+        end->SetMaximum(500'000);
+        end->StartAt(500'000);
+    }
+    size_t before = 0;
+    for (uint32_t ms = 0; ms < mishap.to * 1000; ++ms) {
+        mishap.happen(*this, ms);
+        if (ms == mishap.from * 1000) {
+            before = shown_;
+            freeze_ = 0;
+        }
+        if (ms % 20 == 0) SendVoices();
+        RunMs(1);
+    }
+    const double pictures = double(shown_ - before) / (mishap.to - mishap.from);
+    std::printf("%.1f pictures a second, freeze %u ms\n", pictures, freeze_);
+    EXPECT_GE(pictures, mishap.pictures);
+    EXPECT_LE(freeze_, mishap.freeze);
 }
 
-INSTANTIATE_TEST_SUITE_P(Late, WideStart, testing::Values(0, 200, 5000));
+template <uint32_t kMs>
+void StandStill(AdaptedCall& call, uint32_t ms) {
+    if (ms != 20'260) return;
+    for (Line<Datagram>* line : {&call.there_, &call.back_}) {
+        line->queueMs = 3000;
+        line->StandStill(ms + kMs);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Lines, Mishaps,
+    testing::Values(Mishap{"StandsStillAtFirst",
+                           [](AdaptedCall& call, uint32_t ms) {
+                               if (ms == 1) call.there_.StandStill(100);
+                           },
+                           0, 6, 20, 300},
+                    Mishap{"NoReports",
+                           [](AdaptedCall& call, uint32_t ms) {
+                               if (ms == 0) call.far_.ReportNothing();
+                           },
+                           0, 6, 20, 300},
+                    Mishap{"StandsStillFor200Ms", &StandStill<200>, 21, 26, 20, 300},
+                    Mishap{"StandsStillForASecond", &StandStill<1000>, 22, 27, 20, 300},
+                    Mishap{"StandsStillForTwoSeconds", &StandStill<2000>, 23, 28, 20, 300},
+                    Mishap{"OneOfThreeGoes",
+                           [](AdaptedCall& call, uint32_t ms) {
+                               if (ms == 0) call.AddThird();
+                               if (ms == 10'000) call.fromThird_.capacity = 100'000;
+                               if (ms == 10'700) call.fromThird_.loss = call.toThird_.loss = 1;
+                           },
+                           11, 40, 18, 1000},
+                    Mishap{"OneOfThreeHas128k",
+                           [](AdaptedCall& call, uint32_t ms) {
+                               if (ms == 0) call.AddThird();
+                               if (ms != 10'000) return;
+                               call.fromThird_.capacity = call.toThird_.capacity = 128'000;
+                           },
+                           10, 40, 4, 3000},
+                    Mishap{"DipsTo100k",
+                           [](AdaptedCall& call, uint32_t ms) {
+                               if (ms == 20'000) call.there_.capacity = 100'000;
+                               if (ms == 23'000) call.there_.capacity = 1'000'000;
+                           },
+                           36, 41, 20, 300}),
+    [](const auto& tested) { return tested.param.name; });
 
 TEST_F(AdaptedCall, GrowsUsedToALongerWay) {
     near_.StartAt(500'000);

@@ -1,12 +1,10 @@
 #include "video/send/encoder.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <thread>
 
 #include "base/log.h"
-#include "vcodec/h264/syntax/nal.h"
 
 namespace {
 
@@ -31,7 +29,6 @@ tVideoCodecParams DefaultParams() {
     params.bufferPercent = 15;
     params.qualityPercent = 0;
     params.alternateReferences = true;
-    params.leastKeyBytes = 0;
     return params;
 }
 
@@ -264,7 +261,6 @@ bool tEncoder::NeedsNewHandle(tVideoCodecParams next) const {
     next.extraRatePercent = params_.extraRatePercent;
     next.payloadSize = params_.payloadSize;
     next.alternateReferences = params_.alternateReferences;
-    next.leastKeyBytes = params_.leastKeyBytes;
     return next != params_;
 }
 
@@ -312,7 +308,6 @@ Coded tEncoder::EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoP
     const References slots = ChooseReferences(isKey);
     size_t written = 0;
     sink_ = &sink;
-    missingBytes_ = isKey ? *params_.leastKeyBytes : 0;
     const tVcResult result = VcEncEncode(handle_.get(), coded_, &written,
                                          {picture.plane[0], slots.from, slots.to, timeMs});
     sink_ = nullptr;
@@ -350,28 +345,9 @@ void tEncoder::OnPacket(const tVcPacket& packet) {
         sink_->PushPacket(nullptr);
         return;
     }
-    Send(packet.payload, packet.is_last);
-    if (packet.is_last) SendFiller();
-}
-
-// Every decoder skips it.
-void tEncoder::SendFiller() {
-    constexpr uint32_t kSmallest = 2;
-    std::array<uint8_t, kMinPayload> unit;
-    while (missingBytes_ != 0) {
-        const uint32_t size = std::clamp<uint32_t>(missingBytes_, kSmallest, unit.size());
-        unit.fill(0xFF);
-        unit[0] = static_cast<uint8_t>(h264e_nal_type::Filler);
-        unit[size - 1] = 0x80;
-        Send(std::span(unit).first(size), true);
-    }
-}
-
-void tEncoder::Send(std::span<const uint8_t> payload, bool mayBeLast) {
     RTP_Packet rtp;
-    rtp.payload = const_cast<uint8_t*>(payload.data());
-    rtp.payloadSize = static_cast<uint32_t>(payload.size());
-    missingBytes_ -= std::min(missingBytes_, rtp.payloadSize);
-    rtp.marker = mayBeLast && missingBytes_ == 0;
+    rtp.payload = const_cast<uint8_t*>(packet.payload.data());
+    rtp.payloadSize = static_cast<uint32_t>(packet.payload.size());
+    rtp.marker = packet.is_last;
     sink_->PushPacket(&rtp);
 }

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "vcodec/lib/encoder_interface.h"
@@ -47,8 +46,6 @@ private:
     References ChooseReferences(bool isKey);
     void WatchActivity(bool moves);
     void OnPacket(const tVcPacket& packet);
-    void SendFiller();
-    void Send(std::span<const uint8_t> payload, bool mayBeLast);
 
     const tVideoCodecDescriptor descriptor_;
     tLog* const log_;
@@ -57,7 +54,6 @@ private:
     int32_t bufferSize_ = 0;  // of the rate control, bits
     std::vector<uint8_t> coded_;
     tiVideoPacketSink* sink_ = nullptr;  // while a picture is coded
-    uint32_t missingBytes_ = 0;          // of that picture's least size
 
     bool keyWanted_ = true;
     uint32_t lastTimeMs_ = 0;

@@ -18,7 +18,6 @@ tArsVideoMode ToArsVideoMode(const tQLEncoderParams& params) {
     mode.fecData = fec.dataCount;
     mode.fecParity = fec.parityCount;
     mode.areaScale = static_cast<float>(params.pixelPercent.value_or(100)) / 100;
-    mode.burstBytes = codec.leastKeyBytes.value_or(0);
     mode.lastKeyPicture = params.lastKeyTickMs;
     mode.lowActivity = codec.lowActivity;
     mode.width = size.width;
@@ -33,15 +32,12 @@ tQLEncoderParams ToEncoderParams(const tArsVideoMode& mode) {
     params.codec.frameRate = {static_cast<uint32_t>(std::lround(mode.frameRate * 10)) * 100, 1000};
     params.codec.keyIntervalMs = mode.frameGroup;
     params.codec.extraRatePercent = mode.probe;
-    params.codec.leastKeyBytes = mode.burstBytes;
     params.fec = {mode.fecData, mode.fecParity, 0};
     params.pixelPercent = static_cast<uint32_t>(std::lround(mode.areaScale * 100));
     return params;
 }
 
 uint32_t GetPacedRate(const tArsVideoMode& mode) {
-    constexpr uint32_t kAtOnce = 100'000'000;
-    if (mode.burstBytes != 0) return kAtOnce;
     const uint64_t padded = uint64_t{mode.bitrate} * (100 + mode.probe) / 100;
     const uint64_t parity = mode.fecData ? padded * mode.fecParity / mode.fecData : 0;
     return static_cast<uint32_t>(padded + parity);

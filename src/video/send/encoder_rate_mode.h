@@ -7,6 +7,5 @@
 tArsVideoMode ToArsVideoMode(const tQLEncoderParams& params);
 tQLEncoderParams ToEncoderParams(const tArsVideoMode& mode);
 
-// Bit/s at which its packets leave: all that it makes, with padding and parity, unless it is to
-// leave in bursts.
+// Bit/s at which its packets leave: all that it makes, with padding and parity.
 uint32_t GetPacedRate(const tArsVideoMode& mode);

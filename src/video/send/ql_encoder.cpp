@@ -55,9 +55,7 @@ void tQLEncoderImpl::OnFrameReady(const tSourceFrame& frame) {
     {
         const tLockGuard guard(stateLock_);
         incoming_.Tick(clock_.TickMs());
-        // Rate control waits for such a key picture, and sends next to nothing until then.
-        const bool isAwaited = keys_.IsWanted() && known_.codec.leastKeyBytes.value_or(0) != 0;
-        if (!pacing_.Accept(frame.timeMs) && !isAwaited) return;
+        if (!pacing_.Accept(frame.timeMs)) return;
     }
     const std::shared_ptr<tPerfMonitor> monitor = tPerfMonitor::Instance();
     if (monitor && !monitor->HasTimeToEncode(this)) return;
