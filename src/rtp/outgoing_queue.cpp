@@ -159,11 +159,6 @@ void tOutgoingQueue::SetMeantRate(uint32_t rate) {
     pacer_.SetMeantRate(rate);
 }
 
-void tOutgoingQueue::Hurry(uint32_t rate) {
-    const tLockGuard guard(lock_);
-    pacer_.Hurry(clock_.TickMs(), rate);
-}
-
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const tLockGuard guard(lock_);
     pacer_.AddMade({clock_.TickMs(), bytes, true}, OldestWaiting());

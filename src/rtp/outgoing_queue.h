@@ -42,8 +42,6 @@ public:
     void SetFixedRate(uint32_t rate);
     // The bit rate that media is made for: when it is more for a moment, it waits here.
     void SetMeantRate(uint32_t rate);
-    // For the next second it may leave at this bit rate, if that is more.
-    void Hurry(uint32_t rate);
 
     // Accounts for traffic that left past the queue (retransmissions).
     void AddSentBytes(uint32_t bytes);

@@ -45,11 +45,11 @@ uint32_t tSendPacer::MeasuredRate() const {
     return static_cast<uint32_t>(madeBytes_ * kBitsPerSecondAndMore / span);
 }
 
-uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs) const {
+uint64_t tSendPacer::ReleaseRate(uint32_t waitedMs, bool isNew) const {
     constexpr uint32_t kPatienceMs = 1000;
     const uint64_t measured = MeasuredRate();
     const uint64_t meant = uint64_t{meantRate_} * 7 / 5;  // headers need some
-    if (measured == 0) return meant;
+    if (measured == 0) return isNew ? 0 : meant;
     if (meantRate_ == 0 || waitedMs > kPatienceMs) return measured;
     return meant + measured * resentBytes_ / madeBytes_;
 }
@@ -58,7 +58,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
     Trim(now, waiting);
     if (!started_) {
         started_ = true;
-        lastRelease_ = now;
+        startedAt_ = lastRelease_ = now;
         if (waiting) credit_ += waiting->bytes;
         return waiting != nullptr;
     }
@@ -67,8 +67,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
         lastRelease_ = now;
         return false;
     }
-    if (now - hurriedAt_ > kHistoryMs) hurriedRate_ = 0;
-    const uint64_t rate = std::max<uint64_t>(ReleaseRate(now - waiting->tick), hurriedRate_);
+    const uint64_t rate = ReleaseRate(now - waiting->tick, now - startedAt_ < kHistoryMs);
     if (rate == 0) {
         lastRelease_ = now;
         return true;
@@ -100,11 +99,6 @@ bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
     if (debt_ > rate * kAtOnceMs / 1000) return false;
     debt_ += uint64_t{waiting.bytes} * 8;
     return true;
-}
-
-void tSendPacer::Hurry(uint32_t now, uint32_t rate) {
-    hurriedAt_ = now;
-    hurriedRate_ = rate;
 }
 
 void tSendPacer::Restart() {

@@ -5,8 +5,8 @@
 #include <vector>
 
 // Decides when the next queued packet may leave: by the rate that is meant, without one by that at
-// which packets were made over the last second. Before half a second of these is known, all
-// may. What is more waits a little: behind us, it would hold up the sound. Not locked: for the
+// which packets were made over the last second. In the beginning, before half a second is known,
+// all may. What is more waits a little: behind us, it would hold up the sound. Not locked: for the
 // outgoing queue.
 class tSendPacer {
 public:
@@ -32,13 +32,12 @@ public:
 
     void SetFixedRate(uint32_t rate) { fixedRate_ = rate; }  // bit/s of payload; 0: any
     void SetMeantRate(uint32_t rate) { meantRate_ = rate; }  // bit/s of payload; 0: any
-    void Hurry(uint32_t now, uint32_t rate);                 // at least so many bit/s, for a second
     void Restart();                                          // keeps the history
 
 private:
     void Trim(uint32_t now, const Item* waiting);
     uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
-    uint64_t ReleaseRate(uint32_t waitedMs) const;
+    uint64_t ReleaseRate(uint32_t waitedMs, bool isNew) const;
     const Item& Oldest() const { return made_[first_]; }
     const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
 
@@ -49,10 +48,9 @@ private:
     uint64_t resentBytes_ = 0;  // of these
     uint64_t credit_ = 0;
     bool started_ = false;
+    uint32_t startedAt_ = 0;
     uint32_t lastRelease_ = 0;
     uint32_t meantRate_ = 0;
-    uint32_t hurriedRate_ = 0;
-    uint32_t hurriedAt_ = 0;
 
     uint32_t fixedRate_ = 0;
     uint32_t firstMade_ = 0;

@@ -109,7 +109,6 @@ public:
     // For a key picture: a request that all who hear it answer, and one to each of these peers that
     // today's ends understand.
     uint32_t SendIntraRequest(std::span<const uint32_t> peers = {});
-    void SendEmptyReport();  // of RTCP, out of turn
     void SetRetransmitWindow(uint32_t ms);
     void SetAdaptedRate(uint32_t rate);  // bit/s; 0: none. At low ones less is sent again
     bool IsRetransmitOff();              // no retransmission can be asked for

@@ -153,13 +153,6 @@ RTCP_Packet& tSession::StartReceiverReport() {
     return outRecords_[1];
 }
 
-void tSession::SendEmptyReport() {
-    tLockGuard guard(lock_);
-    if (!library_.IsOpen() || !rtcpEnabled_) return;
-    StartReceiverReport();
-    PackAndSendRtcp(std::span(outRecords_).first(1));
-}
-
 uint32_t tSession::SendBye() {
     tLockGuard guard(lock_);
     if (!library_.IsOpen()) return ZEL_NOT_STARTED;
