@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t kJitterWindowMs = 3000;
 constexpr uint32_t kJitterSpanMs = 200;  // the least history
 constexpr uint32_t kRateSpanMs = 500;
-constexpr uint32_t kSilentMs = 4000;
+constexpr int32_t kSilentMs = 4000;
 
 constexpr bool WantsFecRequest(uint8_t payloadType) {
     return payloadType == 31 || (payloadType >= 34 && payloadType <= 36) ||
@@ -56,7 +56,10 @@ public:
     uint8_t PayloadType() const { return payloadType_; }
     uint32_t ClockRate() const { return clockRate_; }
     bool IsEmpty() const { return history_.IsEmpty() && !noted_; }
-    bool IsSilent(uint32_t now) const { return !IsEmpty() && now - GetLast().time >= kSilentMs; }
+    // What has arrived may be newer than the packet that is pushed now.
+    bool IsSilent(uint32_t now) const {
+        return !IsEmpty() && static_cast<int32_t>(now - GetLast().time) >= kSilentMs;
+    }
     const tLossPeriodEstimator& Periods() const { return periods_; }
 
     void SetParams(const tArsCollectorParams& params) {

@@ -30,6 +30,11 @@ public:
     void SetMaximum(uint32_t rate) { ars_.SetRateRange(clock_.TickMs(), rate, 50'000); }
     void Switch(bool on) { ars_.SetOn(on); }
     void ReportNothing() { ars_.SetActive(false); }
+    void ProtectItself() { ars_.SetAnalysisEnabled(true); }
+    void ResendNothing() {
+        receiving.rtxJBDelay = 0;
+        net.session.SetRetransmitWindow(0);
+    }
     void StartAt(uint32_t rate) { ars_.SetRate(clock_.TickMs(), rate); }
     uint32_t Rate() const { return encoder.GetParams().codec.bitRate.value_or(0); }
 
@@ -55,7 +60,8 @@ public:
         }
     }
 
-    uint32_t sent = 0;  // pictures
+    uint32_t sent = 0;    // pictures
+    uint32_t parity = 0;  // packets
 
 private:
     struct Channel final : tiArsChannel {
@@ -119,6 +125,7 @@ private:
     bool SendPacket(RTP_Packet& packet) {
         packet.streamKey = handle_;
         sent += packet.codecType == CT_VIDEO_H264 && packet.marker;
+        parity += packet.codecType == TAV_FEC;
         net.session.PrepareBeforeFEC(packet);
         ars_.OnPacketSent(clock_.TickMs(), packet);
         return net.session.SendPacket(packet);
@@ -453,6 +460,24 @@ TEST_F(AdaptedCall, IsSoonAsGoodAsBeforeAnOutage) {
         std::printf("%u bit/s, 20 s after the outage %u\n", before, near_.Rate());
         EXPECT_GE(near_.Rate(), before / 10 * 9);
     }
+}
+
+// Nothing is sent again.
+TEST_F(AdaptedCall, SendsParityWherePacketsGetLost) {
+    near_.ResendNothing();
+    far_.ResendNothing();
+    near_.ProtectItself();
+    near_.StartAt(500'000);
+    Run(60);
+    EXPECT_EQ(near_.parity, 0u);
+    there_.loss = 0.03;
+    Run(20);
+    const size_t before = shown_;
+    Run(40);
+    const double pictures = double(shown_ - before) / 40;
+    std::printf("%.1f pictures a second, %u packets of parity\n", pictures, near_.parity);
+    EXPECT_GT(near_.parity, 0u);
+    EXPECT_GE(pictures, 8) << "without parity it's 4";
 }
 
 struct Disturbance {
