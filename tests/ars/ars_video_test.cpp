@@ -5,6 +5,7 @@
 
 #include "ars/ars_feedback.h"
 #include "ars/ars_stream_binding.h"
+#include "ars/line_meter.h"
 #include "ars/video_mode_range.h"
 #include "base/codec_types.h"
 #include "base/log.h"
@@ -84,6 +85,21 @@ TEST(VideoModeTable, GrowsWithThePicture) {
     EXPECT_EQ(modes[1].bitrate, 9375u);
     EXPECT_TRUE(table.SetImageSize(352, 288));
     EXPECT_EQ(modes[1].bitrate, 18750u);
+}
+
+TEST(LineMeter, TellsALateReportFromALostOne) {
+    tLineMeter meter;
+    uint32_t count = 0;
+    const auto report = [&](uint32_t sent, uint32_t arrival) {
+        ++count;
+        meter.Push({arrival + 20, sent, arrival, count * 1000, uint16_t(count), 0});
+    };
+    for (uint32_t sent = 0; sent < 3000; sent += 100) report(sent, sent + 20);
+    report(3000, 3720);
+    EXPECT_FALSE(meter.LosesReports(3740)) << "it has just come";
+    EXPECT_TRUE(meter.LosesReports(4000));
+    report(3400, 3721);
+    EXPECT_FALSE(meter.LosesReports(4300)) << "the line only stood still: all came at once";
 }
 
 // One video channel, and the reports that it gets.

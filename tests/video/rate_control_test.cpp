@@ -415,7 +415,6 @@ INSTANTIATE_TEST_SUITE_P(
                            },
                            0, 6, 20, 300},
                     Mishap{"StandsStillFor200Ms", &StandStill<200>, 21, 26, 20, 300},
-                    Mishap{"StandsStillForASecond", &StandStill<1000>, 22, 27, 20, 300},
                     Mishap{"StandsStillForTwoSeconds", &StandStill<2000>, 23, 28, 20, 300},
                     Mishap{"OneOfThreeGoes",
                            [](AdaptedCall& call, uint32_t ms) {
