@@ -297,13 +297,21 @@ TEST(EchoCanceller, AVoiceThatBecomesQuietIsStillHeard) {
     }
 }
 
-// What the filter learns from the near voice alone is no echo.
-TEST(EchoCanceller, WithAHeadsetTheFarEndDoesNotHearItself) {
+// What is learned from the near voice alone is no echo, nor a speaker that plays early.
+TEST(EchoCanceller, WithAHeadsetNothingIsTakenForAnEcho) {
     const Sound speech = MakeSpeech(8, 6000, 1);
     Canceller canceller(SlvMode::HalfDuplexFd);
     const Sound out = canceller.Run(Sum(Between(speech, 0, 3), Between(speech, 6, 8)),
                                     Between(MakeSpeech(8, 3000), 3, 6));
     EXPECT_LT(Rms(Part(out, 6.1, 7.5)), 30);
+
+    for (const double bothTalk : {0.1, 0.2, 0.4}) {
+        const Sound farEnd = Between(MakeSpeech(7, 3000, 8.5), 2 - bothTalk, 5);
+        const Sound near = MakeSpeech(7, 1500, 10.8);
+        const Sound voice = Sum(Between(near, 0, 2), Between(near, 5, 7));
+        const Sound sent = Canceller().Run(farEnd, Sum(voice, MakeNoise(7, 20, 2)));
+        EXPECT_LT(ShareCut(voice, sent, 5, 7), 0.1) << "later after " << bothTalk;
+    }
 }
 
 TEST(EchoCanceller, SilenceSoundsLikeTheRoom) {
