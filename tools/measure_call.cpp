@@ -21,6 +21,7 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
 #include <optional>
 
 #include "../tests/engine/client_kit.h"
@@ -60,6 +61,8 @@ struct tCase {
     // What must be left of the first one's rate in the second half, so many ms after its beginning.
     double kept = 0;  // percent
     uint32_t keptAfter = 0;
+    // How long the slowest 5 % of the voice may wait in the second half, in ms.
+    uint32_t voiceWait = std::numeric_limits<uint32_t>::max();
 };
 
 const tCase kCases[] = {
@@ -79,12 +82,33 @@ const tCase kCases[] = {
      96.5, 2200, 250},
     {"thin", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 300'000; }, 97,
      500, 150},
-    // The voice alone nearly fills these.
-    {"64k", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 64'000; }, 0,
-     20'000, 5000},
-    {"to-64k", 60, 300'000,
-     [](Relay::Way& way, uint32_t ms, uint32_t) { way.capacity = ms < 5000 ? 0 : 64'000; }, 0,
-     20'000, 5000},
+    // The voice alone nearly fills these: it is late at first, and in time in the end.
+    {"64k",
+     60,
+     300'000,
+     [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 64'000; },
+     0,
+     20'000,
+     5000,
+     {352, 288},
+     2,
+     {},
+     0,
+     0,
+     200},
+    {"to-64k",
+     60,
+     300'000,
+     [](Relay::Way& way, uint32_t ms, uint32_t) { way.capacity = ms < 5000 ? 0 : 64'000; },
+     0,
+     20'000,
+     5000,
+     {352, 288},
+     2,
+     {},
+     0,
+     0,
+     200},
     {"narrow", 100, 800'000,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          const uint32_t tenth = ms / (seconds * 100);
@@ -318,8 +342,9 @@ struct tSeen {
     std::vector<uint64_t> bytes;  // of the first one's pictures, by seconds
     uint32_t heard = 0, lost = 0, collapsed = 0;
     std::array<SpeechQuality, 2> speech;
-    double soundRate = 0;         // kbit/s with the headers, in the end
-    std::vector<uint32_t> waits;  // of the voice for its turn on the line, in ms
+    double soundRate = 0;             // kbit/s with the headers, in the end
+    std::vector<uint32_t> waits;      // of the voice for its turn on the line, in ms
+    std::vector<uint32_t> lateWaits;  // of these, in the second half
 };
 
 pid_t StartEnd(const std::string& output, std::vector<std::string> words) {
@@ -410,8 +435,11 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::str
         waitpid(ends[i], nullptr, 0);
         ReadWhatWasSeen(folder / std::to_string(i), from, to, seen);
         for (const auto& [time, at] : relay.PicturesFrom(i)) seen.sent += at - from < to - from;
-        for (const auto& [at, ms] : relay.VoiceWaitsFrom(i))
-            if (at - from < to - from) seen.waits.push_back(ms);
+        for (const auto& [at, ms] : relay.VoiceWaitsFrom(i)) {
+            if (at - from >= to - from) continue;
+            seen.waits.push_back(ms);
+            if (at - from >= (to - from) / 2) seen.lateWaits.push_back(ms);
+        }
     }
     for (uint32_t i = 0; i < 2; ++i) {
         std::vector<int16_t> said = ReadSamples(folder / std::to_string(i) + ".said");
@@ -422,6 +450,7 @@ tSeen Measure(const tCase& line, uint32_t seconds, bool pictures, const std::str
                                        std::span(heard).subspan(kWarmUpMs * 16));
     }
     std::ranges::sort(seen.waits);
+    std::ranges::sort(seen.lateWaits);
     return seen;
 }
 
@@ -459,13 +488,16 @@ bool Report(const tCase& line, uint32_t seconds) {
     const double undamaged =
         seen.sent ? std::min(100.0 * double(seen.delays.size()) / double(seen.sent), 100.0) : 0;
     const double kept = GetKept(seen, line, seconds);
+    const uint32_t voiceWait = Percentile(seen.lateWaits, 95);
     const bool reached = undamaged >= line.undamaged && seen.freeze <= line.freeze &&
-                         delay(50) <= line.delay && kept >= line.kept;
+                         delay(50) <= line.delay && kept >= line.kept &&
+                         voiceWait <= line.voiceWait;
     std::printf("%-9s %7.1f %% %9u ms %6u ms %6u ms ", line.name, undamaged, seen.freeze, delay(50),
                 delay(95));
     PrintSound(seen);
     std::printf("; pictures %.0f kbit/s", double(RateAt(seen, seen.bytes.size() - 1)) / 1000);
     if (line.kept != 0) std::printf(", never under %.0f %%", kept);
+    if (line.voiceWait < 1000) std::printf(", voice waits %u ms in the end", voiceWait);
     std::printf("%s\n", reached ? "" : " *");
     std::fflush(stdout);
     return undamaged >= 90;
