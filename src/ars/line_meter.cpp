@@ -52,6 +52,10 @@ void tLineMeter::Push(const Sample& sample) {
     if (samples_.IsEmpty()) {
         trip_ = sample.arrival - sample.sent;
         lastInTime_ = sample.reported;
+        // No way is so long: the line was full before.
+        constexpr uint32_t kLongestAnswerMs = 1000, kUsualAnswerMs = 300;
+        const uint32_t answerMs = sample.reported - sample.sent;
+        if (answerMs > kLongestAnswerMs) extra_ = answerMs - kUsualAnswerMs;
     } else {
         const Sample& last = samples_.Newest();
         const auto sent = static_cast<int32_t>(sample.sentBytes - last.sentBytes);

@@ -102,6 +102,14 @@ TEST(LineMeter, TellsALateReportFromALostOne) {
     EXPECT_FALSE(meter.LosesReports(4300)) << "the line only stood still: all came at once";
 }
 
+TEST(LineMeter, SeesAQueueThatWasThereBeforeTheFirstReport) {
+    for (const auto& [trip, isFull] : {std::pair{1100u, true}, {300u, false}}) {
+        tLineMeter meter;
+        meter.Push({trip + 300, 0, trip, 1000, 1, 0});
+        EXPECT_EQ(meter.GetQueue() != 0, isFull) << trip;
+    }
+}
+
 // One video channel, and the reports that it gets.
 class ArsVideo : public testing::Test {
 protected:
