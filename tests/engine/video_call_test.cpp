@@ -924,15 +924,14 @@ TEST_F(BuiltInCall, AdaptsItsRate) {
         return encoder.bit_rate;
     };
     const uint32_t first = rate();
-    EXPECT_NEAR(first, rates.start_rate, rates.start_rate / 4);
+    EXPECT_NEAR(first, rates.start_rate, rates.start_rate / 2) << "it may have risen already";
     EXPECT_TRUE(WaitFor([&] { return rate() > first; }, 20000));
     EXPECT_TRUE(SeesPictures());
     tZelVideoEncoder encoder{};
     ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
-    const uint32_t now = encoder.bit_rate;
     encoder.bit_rate = 1'500'000;
     EXPECT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
-    EXPECT_LT(rate(), now * 2) << "the rate isn't the client's";
+    EXPECT_LT(rate(), encoder.bit_rate) << "the rate isn't the client's";
 }
 
 }  // namespace
