@@ -10,14 +10,10 @@ void tDestination::GoTo(const RTP_Address& rtp, uint32_t now) {
     ++rtcp_.port;
 }
 
-void tDestination::OnNewSource(uint32_t ssrc, const RTP_Address& from) {
+void tDestination::OnSource(uint32_t ssrc, const RTP_Address& from) {
     if (from != Rtp() && from != Rtcp()) return;
     if (!partner_) partner_ = ssrc;
     if (partner_ != ssrc) isShared_ = true;
-}
-
-void tDestination::OnReportOnUs(uint32_t ssrc) {
-    if (partner_ == ssrc) reportsOnUs_ = true;
 }
 
 bool tDestination::OnDatagram(const RTP_Address& from, uint32_t now) {
@@ -35,6 +31,7 @@ bool tDestination::OnNumber(const tSourceTrack::Number& number, const RTP_Addres
                             bool isCiphered, uint32_t now) {
     constexpr uint32_t kMostWrong = 3;
     constexpr uint32_t kLongEnoughMs = 200;
+    OnSource(number.ssrc, from);  // it may have been known from elsewhere
     if (partner_ != number.ssrc) return false;
     const bool isWrong = !isCiphered && track_.IsWrong(number.sequence, now);
     if (from == Rtp()) {
@@ -43,7 +40,8 @@ bool tDestination::OnNumber(const tSourceTrack::Number& number, const RTP_Addres
         return false;
     }
     wrongNumbers_ += isWrong;
-    if (isShared_ || (!isCiphered && (!reportsOnUs_ || wrongNumbers_ >= kMostWrong))) return false;
+    if (isShared_ || (!isCiphered && (reporter_ != partner_ || wrongNumbers_ >= kMostWrong)))
+        return false;
     if (!track_.HasMoved(from, number, kLongEnoughMs, now)) return false;
     GoTo(from, now);
     track_.OnNumber(number.sequence, now);

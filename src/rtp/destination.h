@@ -33,8 +33,8 @@ public:
         return Rtp().kind != RTP_Address::kClient && !Rtp().SameHost(address);
     }
 
-    void OnNewSource(uint32_t ssrc, const RTP_Address& from);
-    void OnReportOnUs(uint32_t ssrc);
+    void OnSource(uint32_t ssrc, const RTP_Address& from);
+    void OnReportOnUs(uint32_t ssrc) { reporter_ = ssrc; }
 
     // Each is true when packets go elsewhere from now on.
     bool OnDatagram(const RTP_Address& from, uint32_t now);  // whatever is in it
@@ -47,10 +47,10 @@ private:
 
     RTP_Address named_;
     RTP_Address rtcp_;
-    tSourceTrack track_;               // of the partner; its home is where RTP goes
-    std::optional<uint32_t> partner_;  // by SSRC
+    tSourceTrack track_;                // of the partner; its home is where RTP goes
+    std::optional<uint32_t> partner_;   // by SSRC, as the next one
+    std::optional<uint32_t> reporter_;  // who last reported on us
     bool isShared_ = false;
-    bool reportsOnUs_ = false;
     uint32_t wrongNumbers_ = 0;
     bool knowsRtcp_ = true;  // else his next report tells the port that takes ours
 };

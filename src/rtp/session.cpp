@@ -95,7 +95,7 @@ void tSession::KeepPeer(tSessionPeer peer, const RTP_SourceInfo& source) {
     peer.lastActivity = clock_.TickMs();
     if (source.fromRtp) peer.OnPacket(source.address, peer.lastActivity);
     if (!source.cname.empty()) peer.SetText({SdesType::Cname, source.cname, {}});
-    destination_.OnNewSource(source.ssrc, source.address);
+    destination_.OnSource(source.ssrc, source.address);
     const uint32_t id = peer.id;
     peers_.Add(std::move(peer));
     sourceEvents_.push_back({id, 0, source.ssrc});

@@ -162,6 +162,16 @@ void GoOnElsewhere(Call& call, uint32_t ssrc, uint16_t sequence) {
     }
 }
 
+void LeaveRelay(Call& call) {
+    SpeakFromNamed(call);
+    ReportFromNamed(call);
+    call.isThere = true;
+    call.isMuted = false;
+    call.Run(40'000);
+    call.isMuted = true;
+    GoOnElsewhere(call, kHisOwn, 1);
+}
+
 // The packets of the last second before the pause, from somewhere else.
 void PlayBack(Call& call, const RTP_Address& from) {
     for (const Bytes& packet : std::vector(call.said.end() - 50, call.said.end())) {
@@ -182,15 +192,11 @@ const Stranger kStrangers[] = {
          SpeakFromNamed(call);
          GoOnElsewhere(call, kHisOwn, 1);
      }},
-    {"was in a relayed conference with both, and has left it", false, false,
+    {"was in a relayed conference with both, and has left it", false, false, LeaveRelay},
+    {"was there too, and had spoken in the partner's name before, from elsewhere", false, false,
      [](Call& call) {
-         SpeakFromNamed(call);
-         ReportFromNamed(call);
-         call.isThere = true;
-         call.isMuted = false;
-         call.Run(40'000);
-         call.isMuted = true;
-         GoOnElsewhere(call, kHisOwn, 1);
+         call.Receive(kStranger, Voice(call.ssrc, 1));
+         LeaveRelay(call);
      }},
     {"was the partner in an earlier call", false, false,
      [](Call& call) {
@@ -300,6 +306,9 @@ TEST(Destination, FollowsWhoHasJoinedMuted) {
     for (const bool isCiphered : {false, true}) {
         SCOPED_TRACE(isCiphered);
         Call call(isCiphered, true);
+        // Routers give RTCP a port of its own, and he reports before he speaks.
+        call.partner.session.SendEmptyReport();
+        call.ReceiveRtcp(kNeighbour, std::exchange(call.partner.rtcp, {}).back());
         call.Run(Call::kKeepAliveMs + 1000);
         call.partner.address = kMoved;
         call.Run(Call::kKeepAliveMs);
