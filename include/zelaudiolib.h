@@ -1560,9 +1560,8 @@ typedef struct tZelVideoArs {
     uint8_t enable;
     uint8_t automatic_fec; /* repair packets, where losses call for them */
     uint32_t profile;      /* 3 (else 5 when enabled) */
-    uint32_t start_rate;   /* bit/s, as the next two. It should fit the line: a call that starts at
-                            * 300000 on a line of 64 kbit/s has its voice a second late for half a
-                            * minute */
+    uint32_t start_rate;   /* bit/s, as the next two. It should fit the line: on a much narrower one
+                            * the voice comes late for the first 10 s or more */
     uint32_t maximum_rate;
     uint32_t minimum_rate; /* 50000 at first. Where the line hasn't even room for this beside the
                             * sound, single pictures come */
