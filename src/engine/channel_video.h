@@ -78,9 +78,9 @@ public:
     bool SetVideoMode(const tArsVideoMode& mode) override;
     void OnVideoRateControl(bool on) override;
     bool NeedsIntraFrame(uint32_t ssrc) override;
-    void RequestIntraFrame() override { encoder_->RequestIntra(false); }
+    void RequestIntraFrame() override;
     void RequestIntraFrameAfterLoss() override;
-    void OweIntraFrame() { encoder_->OweIntra(); }
+    void OweIntraFrame();
     uint32_t GetCaptureRates(std::span<float> rates) override;
     void SetCaptureRate(float rate) override { wantedCaptureRate_ = rate; }
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,

@@ -143,6 +143,16 @@ bool tChannelVideo::NeedsIntraFrame(uint32_t ssrc) {
     return participant && participant->GetInfo().needsIntra;
 }
 
+void tChannelVideo::RequestIntraFrame() {
+    channel_.GetQueue().OnKeyRequest();
+    encoder_->RequestIntra(false);
+}
+
+void tChannelVideo::OweIntraFrame() {
+    channel_.GetQueue().OnKeyRequest();
+    encoder_->OweIntra();
+}
+
 void tChannelVideo::RequestIntraFrameAfterLoss() {
     if (session_.IsRetransmitOff()) encoder_->ReportLoss();
 }

@@ -161,6 +161,13 @@ void tOutgoingQueue::SetMeantRate(uint32_t rate) {
 
 void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const tLockGuard guard(lock_);
-    pacer_.AddMade({clock_.TickMs(), bytes, true}, OldestWaiting());
+    const uint32_t now = clock_.TickMs();
+    pacer_.AddMade({now, bytes, true}, OldestWaiting());
+    pacer_.NoteLoss(now);
     if (delayed_) pacer_.AddCredit(bytes);
+}
+
+void tOutgoingQueue::OnKeyRequest() {
+    const tLockGuard guard(lock_);
+    pacer_.NoteLoss(clock_.TickMs());
 }

@@ -38,13 +38,16 @@ public:
     // On: media leaves as fast as it was made over the last second, and a little faster, in place
     // of bursts.
     void SetDelayedSending(bool on);
-    // Off: media leaves at once, unless it has a fixed rate. Then large bursts are spread out.
+    // Off: media leaves at once. Where it has a fixed rate and the line loses it, large bursts are
+    // spread out.
     void SetFixedRate(uint32_t rate);
     // The bit rate that media is made for: when it is more for a moment, it waits here.
     void SetMeantRate(uint32_t rate);
 
     // Accounts for traffic that left past the queue (retransmissions).
     void AddSentBytes(uint32_t bytes);
+    // The other end lacks a key picture.
+    void OnKeyRequest();
 
     uint32_t GetLogLevel() const { return log_.GetLevel(); }
     bool SetLogLevel(uint32_t level) { return log_.SetLevel(level); }

@@ -9,6 +9,7 @@ constexpr uint32_t kHistoryMs = 1000;
 constexpr uint32_t kMinimumSpanMs = 500;
 // Small packets so far apart fit beside the voice on a line of 64 kbit/s.
 constexpr uint32_t kLongestWaitMs = 300;
+constexpr uint32_t kOneLossMs = 30'000;           // what is lost within this time counts as one
 constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
 
 }  // namespace
@@ -86,11 +87,8 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
 }
 
 bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
-    constexpr uint32_t kFirstPictureMs = 40, kAtOnceMs = 60, kPatienceMs = 400;
-    if (fixedRate_ == 0) return true;
-    if (!started_) firstMade_ = waiting.tick;
-    started_ = true;
-    if (waiting.tick - firstMade_ < kFirstPictureMs) return true;
+    constexpr uint32_t kAtOnceMs = 60, kPatienceMs = 400;
+    if (fixedRate_ == 0 || !IsTight(now)) return true;
     uint64_t rate = uint64_t{fixedRate_} * 6 / 5;
     // A codec that makes more than it is meant to must not fall ever further behind.
     if (now - waiting.tick > kPatienceMs) rate = std::max<uint64_t>(rate, MeasuredRate());
@@ -99,6 +97,15 @@ bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
     if (debt_ > rate * kAtOnceMs / 1000) return false;
     debt_ += uint64_t{waiting.bytes} * 8;
     return true;
+}
+
+void tSendPacer::NoteLoss(uint32_t now) {
+    if (losses_ == 0 || now - lostAt_ > kOneLossMs) ++losses_;
+    lostAt_ = now;
+}
+
+bool tSendPacer::IsTight(uint32_t now) const {
+    return losses_ > 1 || (losses_ == 1 && now - lostAt_ <= kOneLossMs);
 }
 
 void tSendPacer::Restart() {

@@ -23,12 +23,15 @@ public:
     // True when the oldest waiting packet may leave now.
     bool Release(uint32_t now, const Item* waiting);
 
-    // The same for packets that are made at a fixed rate, on a line that is perhaps hardly faster.
-    // A picture of usual size leaves at once, a larger one, such as a key picture, little faster
-    // than the rate. Only the first one is let go: most lines take it, and it is asked for again
-    // where one doesn't. What is sent again doesn't count: pictures that waited for it would come
-    // late, and on a jittering line it's half as much as they are.
+    // The same for packets that are made at a fixed rate. They leave at once until something is
+    // asked for again, packets or a key picture: then the line is perhaps hardly faster than the
+    // rate. A picture of usual size still leaves at once, a larger one, such as a key picture,
+    // little faster than the rate. The first time this ends after 30 s without a loss, as who has
+    // just come asks, too; the second time it stays so.
+    // What is sent again has no share in the rate: pictures that waited for it would come late, and
+    // on a jittering line it's half as much as they are.
     bool ReleaseFixed(uint32_t now, const Item& waiting);
+    void NoteLoss(uint32_t now);  // something is asked for again
 
     void SetFixedRate(uint32_t rate) { fixedRate_ = rate; }  // bit/s of payload; 0: any
     void SetMeantRate(uint32_t rate) { meantRate_ = rate; }  // bit/s of payload; 0: any
@@ -38,6 +41,7 @@ private:
     void Trim(uint32_t now, const Item* waiting);
     uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
     uint64_t ReleaseRate(uint32_t waitedMs, bool isNew) const;
+    bool IsTight(uint32_t now) const;
     const Item& Oldest() const { return made_[first_]; }
     const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
 
@@ -53,6 +57,7 @@ private:
     uint32_t meantRate_ = 0;
 
     uint32_t fixedRate_ = 0;
-    uint32_t firstMade_ = 0;
-    uint64_t debt_ = 0;  // bits that left sooner than at the fixed rate
+    uint32_t losses_ = 0;
+    uint32_t lostAt_ = 0;  // the last one
+    uint64_t debt_ = 0;    // bits that left sooner than at the fixed rate
 };

@@ -117,16 +117,27 @@ TEST_F(OutgoingQueue, ABurstLeavesAtTheRateOfTheLastSecond) {
     EXPECT_GT(Drain().back(), 100u);
 }
 
-TEST_F(OutgoingQueue, AtAFixedRateOnlyLargePicturesAreSpreadOut) {
+TEST_F(OutgoingQueue, AtAFixedRateLargePicturesAreSpreadOutWhereTheyGetLost) {
     queue.SetFixedRate(800'000);
-    for (uint16_t i = 0; i < 30; ++i) Push(i);
-    EXPECT_EQ(Drain().back(), 0u) << "the first picture";
-    clock.Advance(40);
-    for (uint16_t i = 0; i < 4; ++i) Push(i);
-    EXPECT_EQ(Drain().back(), 0u);
-    clock.Advance(1000);
-    for (uint16_t i = 0; i < 30; ++i) Push(i);
-    EXPECT_NEAR(Drain().back(), 30 * 1000 * 8 / (800 * 1.2) - 60, 12);
+    // How long the last packet of a picture waits.
+    const auto send = [&](uint16_t packets) {
+        clock.Advance(1000);
+        for (uint16_t i = 0; i < packets; ++i) Push(i);
+        return Drain().back();
+    };
+    constexpr double kSpread = 30 * 1000 * 8 / (800 * 1.2) - 60;
+    for (int picture = 0; picture < 3; ++picture) EXPECT_EQ(send(30), 0u);
+
+    queue.OnKeyRequest();
+    EXPECT_NEAR(send(30), kSpread, 12);
+    EXPECT_EQ(send(4), 0u);
+    clock.Advance(30'000);
+    EXPECT_EQ(send(30), 0u) << "somebody had only just come";
+
+    queue.AddSentBytes(1000);
+    EXPECT_NEAR(send(30), kSpread, 12);
+    clock.Advance(100'000);
+    EXPECT_NEAR(send(30), kSpread, 12) << "it happened again";
 
     // What is sent again holds up nothing.
     clock.Advance(1000);

@@ -8,6 +8,10 @@ namespace {
 
 struct Sender : VideoEnd {
     using VideoEnd::VideoEnd;
+    void OnIntraRequest() override {
+        queue.OnKeyRequest();
+        VideoEnd::OnIntraRequest();
+    }
     void OnRetransmit(uint32_t, uint32_t length, uint16_t) override { queue.AddSentBytes(length); }
 };
 
