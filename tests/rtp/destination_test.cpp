@@ -307,8 +307,7 @@ TEST(Destination, FollowsWhoHasJoinedMuted) {
         SCOPED_TRACE(isCiphered);
         Call call(isCiphered, true);
         // Routers give RTCP a port of its own, and he reports before he speaks.
-        call.partner.session.SendEmptyReport();
-        call.ReceiveRtcp(kNeighbour, std::exchange(call.partner.rtcp, {}).back());
+        call.ReceiveRtcp(kNeighbour, FromHex("80 C9 00 01") + Big32(call.ssrc));
         call.Run(Call::kKeepAliveMs + 1000);
         call.partner.address = kMoved;
         call.Run(Call::kKeepAliveMs);
