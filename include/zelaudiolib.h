@@ -545,9 +545,9 @@ typedef struct tZelVideoStart {
  *
  * - Who speaks is heard, and hears, after a gap of about a second.
  * - Who is muted hears again at his next keep-alive; with a cipher, when he speaks again.
- * - Not followed are relays and mixers, who changes his SSRC, and without a cipher who sends no
- * RTCP or has not yet reported on what he hears. Other makers' ends may follow nobody. Then stop
- * the channel, and start it with the new address.
+ * - Not followed are relays and mixers, who changes his SSRC, and without a cipher who hasn't yet
+ *   reported on what he hears, by RTCP or for the rate. Other makers' ends may follow nobody.
+ *   Then stop the channel, and start it with the new address.
  *
  * Without a cipher, whoever has seen a call's packets can draw it to himself while the partner is
  * silent. And a relay's only member looks like a partner: the call follows him when he goes on from

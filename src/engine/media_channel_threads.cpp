@@ -135,6 +135,7 @@ void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) 
     const uint32_t ssrc = session_.GetPeerSSRC(peer);
     part_.RateControl().AddParticipant(now, ssrc);  // who only listens reports too
     ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
+        if (record.source == session_.GetSSRC()) session_.OnReportOnUs(ssrc);
         part_.RateControl().OnFeedback(now, ssrc, record);
     });
 }

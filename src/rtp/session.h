@@ -98,6 +98,8 @@ public:
     // A datagram from the network. True when a known peer sent it and it was handled.
     bool ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs = 0);
     bool ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data);
+    // This source's report of rates, which only the channel reads, is about what this end sends.
+    void OnReportOnUs(uint32_t ssrc);
 
     // Keep-alive packets continue from this one, if it is media.
     bool SendPacket(const RTP_Packet& packet);

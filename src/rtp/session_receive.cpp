@@ -155,6 +155,11 @@ void tSession::TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t
     if (listener_ && isPresent) listener_->OnArsFeedback(peer.id, data);
 }
 
+void tSession::OnReportOnUs(uint32_t ssrc) {
+    tLockGuard guard(lock_);
+    destination_.OnReportOnUs(ssrc);
+}
+
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
     if (!library_.IsOpen()) return false;

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
 #include <functional>
+#include <ranges>
 
 #include "engine/client_kit.h"
 #include "engine/l16_codec.h"
@@ -31,10 +31,10 @@ protected:
         uint32_t channel = 0;
         uint16_t port = 0;
     };
-    static Leg MakeLeg() {
+    static Leg MakeLeg(uint8_t noRtcp = 0) {
         Leg leg;
         EXPECT_EQ(ZelaudioCreateChannel(&leg.channel), 0u);
-        EXPECT_EQ(ZelaudioAllocUDPReceiver(leg.channel, "127.0.0.1", 0, 0, 0), 0u);
+        EXPECT_EQ(ZelaudioAllocUDPReceiver(leg.channel, "127.0.0.1", 0, noRtcp, 0), 0u);
         EXPECT_EQ(ZelaudioGetUDPReceiver(leg.channel, &leg.port, nullptr), 0u);
         return leg;
     }
@@ -117,18 +117,25 @@ uint32_t Turn(void*, uint32_t, uint32_t, const void* input, uint32_t length, voi
     return 1;
 }
 
-TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
-    Relay relays[2];
+TEST_F(Call, FollowsThePartnerToANewPort) {
+    const struct {
+        const char* what;
+        uint32_t secureMode;
+        uint8_t noRtcp;
+    } kinds[] = {{"plain", ZEL_SECURE_NONE, 0},
+                 {"with a cipher", ZEL_SECURE_CALLBACKS, 0},
+                 {"without RTCP", ZEL_SECURE_NONE, 1}};
+    Relay relays[std::size(kinds)];
     uint32_t plain = 0;
-    for (const uint32_t secureMode : {ZEL_SECURE_NONE, ZEL_SECURE_CALLBACKS}) {
+    for (size_t i = 0; i < std::size(kinds); ++i) {
         for (const uint32_t end : {0, 1}) {
-            const Leg leg = MakeLeg();
-            tZelAudioStart start =
-                StartRecord(leg, {0, relays[secureMode].PortFor(end, Relay::kSound)});
-            start.secure_mode = secureMode;
+            const Leg leg = MakeLeg(kinds[i].noRtcp);
+            tZelAudioStart start = StartRecord(leg, {0, relays[i].PortFor(end, Relay::kSound)});
+            start.secure_mode = kinds[i].secureMode;
             start.encrypt = start.decrypt = Turn;
+            start.no_rtcp = kinds[i].noRtcp;
             ASSERT_EQ(ZelaudioStartChannel(leg.channel, &start), 0u);
-            if (secureMode == ZEL_SECURE_NONE && end == 0) plain = leg.channel;
+            if (i == 0 && end == 0) plain = leg.channel;
         }
     }
     const auto carryOn = [&](auto&& isDone, uint32_t ms) {
@@ -140,7 +147,7 @@ TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
         }
         return isDone();
     };
-    // Without a cipher he has to report first.
+    // Without a cipher he has to report first; without RTCP that comes sooner.
     const auto hasReported = [&] {
         uint32_t partner = 0, count = 1;
         tZelReceiverReport report{};
@@ -148,16 +155,17 @@ TEST_F(Call, FollowsThePartnerToANewPortWithACipherAndWithout) {
         return zelRTCP_GetParticipantReports(plain, partner, nullptr, nullptr, &report) == 0 &&
                report.age != 0;
     };
+    carryOn([] { return false; }, 2000);
     ASSERT_TRUE(carryOn(hasReported, 10'000));
     for (Relay& relay : relays) relay.ChangePorts(0, Relay::kSound);
-    std::array<size_t, 2> before;
-    const auto follows = [&](int call) {
+    size_t before[std::size(kinds)];
+    const auto follows = [&](size_t call) {
         return relays[call].VoiceWaitsFrom(0).size() > before[call] + 10;
     };
-    for (int call : {0, 1}) before[call] = relays[call].VoiceWaitsFrom(0).size();
-    carryOn([&] { return follows(0) && follows(1); }, kKeepsUp ? 2000 : 10'000);
-    EXPECT_TRUE(follows(0));
-    EXPECT_TRUE(follows(1)) << "with a cipher";
+    const auto all = std::views::iota(size_t{0}, std::size(kinds));
+    for (const size_t call : all) before[call] = relays[call].VoiceWaitsFrom(0).size();
+    carryOn([&] { return std::ranges::all_of(all, follows); }, kKeepsUp ? 2000 : 10'000);
+    for (const size_t call : all) EXPECT_TRUE(follows(call)) << kinds[call].what;
 }
 
 TEST_F(Call, TakesNothingFromTheHeapForAPacket) {
