@@ -13,6 +13,10 @@ constexpr size_t kLongestLine = 1024;
 constexpr uint32_t kWaveLength = 256;
 constexpr uint8_t kBlack = 16, kWhite = 235;
 
+// 0 to 9, in five rows of three.
+constexpr uint32_t kDigits[] = {075557, 026227, 071747, 071717, 055711,
+                                074717, 074757, 071111, 075757, 075717};
+
 uint32_t ParseFormat(const std::string& name) {
     if (name == "I420") return kI420;
     if (name == "YUY2") return kYuy2;
@@ -63,6 +67,7 @@ std::optional<tPictureView> PatternFile::Next(uint64_t number) {
     if (!image_) return std::nullopt;
     DrawScene(static_cast<uint32_t>(number));
     DrawNumber(static_cast<uint32_t>(number));
+    DrawDigits(static_cast<uint16_t>(number));
     return converter_.Convert(image_.View());
 }
 
@@ -93,6 +98,28 @@ void PatternFile::DrawNumber(uint32_t number) {
         for (uint32_t column = 0; column < kColumns; ++column, row += kBlock) {
             const uint32_t bit = 31 - (y / kBlock * kColumns + column);
             std::memset(row, bits >> bit & 1 ? kWhite : kBlack, kBlock);
+        }
+    }
+}
+
+// The same for people.
+void PatternFile::DrawDigits(uint16_t number) {
+    constexpr uint32_t kCount = 5, kDot = kBlock / 2, kDigit = 4 * kDot;
+    constexpr uint32_t kWidth = kCount * kDigit, kHeight = 7 * kDot;
+    const uint32_t left = (image_.width - kWidth) / 2;
+    const uint32_t top = (image_.height + kRows * kBlock) / 2 + kBlock;
+    if (image_.width < kWidth || image_.height < top + kHeight) return;
+    for (uint32_t y = 0; y < kHeight; ++y) {
+        uint8_t* const row = image_.plane[0] + size_t{top + y} * image_.stride[0] + left;
+        std::memset(row, kBlack, kWidth);
+        if (y < kDot || y >= kHeight - kDot) continue;
+        uint32_t rest = number;
+        for (uint32_t digit = kCount; digit-- > 0; rest /= 10) {
+            const uint32_t dots = kDigits[rest % 10] >> 3 * (5 - y / kDot);
+            for (uint32_t x = 0; x < 3; ++x) {
+                if (dots >> (2 - x) & 1)
+                    std::memset(row + digit * kDigit + kDot / 2 + x * kDot, kWhite, kDot);
+            }
         }
     }
 }
