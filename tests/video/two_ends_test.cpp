@@ -106,7 +106,7 @@ TEST(VideoEnds, StrangersWithHugePicturesLeaveRoomForThePartner) {
     ManualClock clock;
     NumberedCamera camera;
     VideoEnd near(clock, 1), far(clock, 2);
-    far.net.destination = near.net.address;
+    far.net.SendTo(near.net.address);
     uint32_t stranger = 100;
     for (const auto& [width, height] : {std::pair{4096, 2304}, {4096, 2304}, {2048, 768}}) {
         const auto payloads = GreyPicture(width, height);
