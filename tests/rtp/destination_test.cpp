@@ -10,6 +10,7 @@
 
 #include "base/big_endian.h"
 #include "rtp/session_end.h"
+#include "rtp/test_cipher.h"
 
 namespace {
 
@@ -28,26 +29,6 @@ Bytes Voice(uint32_t ssrc, uint16_t sequence) {
     return FromHex("80 12") + Bytes{uint8_t(sequence >> 8), uint8_t(sequence)} + Big32(0) +
            Big32(ssrc) + Bytes{1};
 }
-
-// Hides everything, and knows none of its packets again.
-struct Cipher final : tPacketCipher {
-    static uint32_t Turn(std::span<const uint8_t> in, std::span<uint8_t> out) {
-        for (size_t i = 0; i < in.size(); ++i) out[i] = in[i] ^ 0xA5;
-        return uint32_t(in.size());
-    }
-    uint32_t EncryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t EncryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t DecryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t DecryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-};
 
 // We speak all the time; the partner speaks, or is muted and sends keep-alives.
 class Call {
@@ -130,7 +111,7 @@ private:
         Bytes bytes;
     };
 
-    Cipher cipher_;
+    TestCipher cipher_;
     std::deque<Datagram> onTheWay_;
     uint32_t silence_ = 0;
     uint16_t ours_ = 0;

@@ -13,6 +13,7 @@
 #include "base/owed_calls.h"
 #include "rtp/app_check_code.h"
 #include "rtp/session_end.h"
+#include "rtp/test_cipher.h"
 #include "support/allocation_counter.h"
 #include "support/temporary_folder.h"
 
@@ -24,28 +25,6 @@ namespace {
 constexpr uint32_t kHostA = 0x0A000001;
 constexpr uint32_t kHostB = 0x0A000002;
 constexpr uint32_t kStranger = 0x0A0000FF;
-
-// Turns each bit, and claims a size of its own choice.
-struct TestCipher : tPacketCipher {
-    uint32_t Turn(std::span<const uint8_t> in, std::span<uint8_t> out) {
-        EXPECT_EQ(tClientCallScope::Current(), ClientCall::Data);
-        for (size_t i = 0; i < in.size(); ++i) out[i] = in[i] ^ 0xFF;
-        return claim ? claim : static_cast<uint32_t>(in.size());
-    }
-    uint32_t EncryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t EncryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t DecryptRTP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t DecryptRTCP(std::span<const uint8_t> in, std::span<uint8_t> out) override {
-        return Turn(in, out);
-    }
-    uint32_t claim = 0;
-};
 
 class SessionTest : public testing::Test {
 protected:
