@@ -8,8 +8,8 @@
 //
 // Both ends send speech and 352 x 288 at 25 pictures a second and 300 kbit/s, 40 ms there and back;
 // among three each sees one of the others. A star marks what misses its aim. That may be the
-// machine's fault; but where a tenth of the pictures is missing, something is broken, and the
-// result is 1.
+// machine's fault; but where a tenth of the pictures is missing on a line that has room for them,
+// something is broken, and the result is 1.
 //
 // Speech is compared as it enters the encoder and as it leaves the decoder: its intelligibility
 // (tests/support/speech_quality.h), how much of it is silent, and its delay without the devices.
@@ -21,7 +21,6 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <limits>
 #include <optional>
 
 #include "../tests/engine/client_kit.h"
@@ -53,6 +52,8 @@ struct tCase {
     double undamaged;  // percent, at least
     uint32_t freeze;   // ms, at most
     uint32_t delay;    // ms from the camera to the screen, at most
+    // How long the slowest 5 % of the voice may wait in the second half, in ms; 0: however long.
+    uint32_t voiceWait = 0;
 
     tZelSize size{352, 288};
     uint32_t people = 2;
@@ -61,8 +62,6 @@ struct tCase {
     // What must be left of the first one's rate in the second half, so many ms after its beginning.
     double kept = 0;  // percent
     uint32_t keptAfter = 0;
-    // How long the slowest 5 % of the voice may wait in the second half, in ms.
-    uint32_t voiceWait = std::numeric_limits<uint32_t>::max();
 };
 
 const tCase kCases[] = {
@@ -83,32 +82,11 @@ const tCase kCases[] = {
     {"thin", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 300'000; }, 97,
      500, 150},
     // The voice alone nearly fills these: it is late at first, and in time in the end.
-    {"64k",
-     60,
-     300'000,
-     [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 64'000; },
-     0,
-     20'000,
-     5000,
-     {352, 288},
-     2,
-     {},
-     0,
-     0,
-     200},
-    {"to-64k",
-     60,
-     300'000,
-     [](Relay::Way& way, uint32_t ms, uint32_t) { way.capacity = ms < 5000 ? 0 : 64'000; },
-     0,
-     20'000,
-     5000,
-     {352, 288},
-     2,
-     {},
-     0,
-     0,
-     200},
+    {"64k", 60, 300'000, [](Relay::Way& way, uint32_t, uint32_t) { way.capacity = 64'000; }, 0,
+     20'000, 5000, 200},
+    {"to-64k", 60, 300'000,
+     [](Relay::Way& way, uint32_t ms, uint32_t) { way.capacity = ms < 5000 ? 0 : 64'000; }, 0,
+     20'000, 5000, 200},
     {"narrow", 100, 800'000,
      [](Relay::Way& way, uint32_t ms, uint32_t seconds) {
          const uint32_t tenth = ms / (seconds * 100);
@@ -125,6 +103,7 @@ const tCase kCases[] = {
      95,
      2500,
      250,
+     0,
      {352, 288},
      2,
      1,
@@ -138,12 +117,13 @@ const tCase kCases[] = {
      95,
      1500,
      150,
+     0,
      {352, 288},
      3,
      0,
      90,
      20'000},
-    {"720p", 30, 500'000, [](Relay::Way&, uint32_t, uint32_t) {}, 97, 250, 150, {1280, 720}},
+    {"720p", 30, 500'000, [](Relay::Way&, uint32_t, uint32_t) {}, 97, 250, 150, 0, {1280, 720}},
 };
 
 const tCase& FindLine(const std::string& name) {
@@ -491,16 +471,16 @@ bool Report(const tCase& line, uint32_t seconds) {
     const uint32_t voiceWait = Percentile(seen.lateWaits, 95);
     const bool reached = undamaged >= line.undamaged && seen.freeze <= line.freeze &&
                          delay(50) <= line.delay && kept >= line.kept &&
-                         voiceWait <= line.voiceWait;
+                         (line.voiceWait == 0 || voiceWait <= line.voiceWait);
     std::printf("%-9s %7.1f %% %9u ms %6u ms %6u ms ", line.name, undamaged, seen.freeze, delay(50),
                 delay(95));
     PrintSound(seen);
     std::printf("; pictures %.0f kbit/s", double(RateAt(seen, seen.bytes.size() - 1)) / 1000);
     if (line.kept != 0) std::printf(", never under %.0f %%", kept);
-    if (line.voiceWait < 1000) std::printf(", voice waits %u ms in the end", voiceWait);
+    if (line.voiceWait != 0) std::printf(", voice waits %u ms in the end", voiceWait);
     std::printf("%s\n", reached ? "" : " *");
     std::fflush(stdout);
-    return undamaged >= 90;
+    return undamaged >= std::min(line.undamaged, 90.0);
 }
 
 void ReportSound(const tCase& line, uint32_t seconds, const char* voice) {
