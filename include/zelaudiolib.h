@@ -425,7 +425,8 @@ typedef struct tZelAudioEncoder {
     uint8_t fec_data;
     uint8_t fec_parity;
     uint8_t fec_interleave;
-    uint32_t options; /* bits 0 to 2: the codec's options; bit 3: mark the packets with speech */
+    uint32_t options; /* bits 0 to 2: the codec's options; bit 3: mark the packets with speech. 2
+                       * for G.729 and 1 for the engine's own codec: less is sent in pauses */
     uint32_t option_mask;
     uint8_t reserved;
 } tZelAudioEncoder;
@@ -580,7 +581,13 @@ ZEL_API uint32_t ZelVideoSetDumpFile(uint32_t channel, const char* file_name);
 
 /* A muted channel sends nothing but keys; one on hold neither sends nor receives. Application
  * packets (ZelApp_...) pass all the same, both ways. A video channel that would send again needs an
- * open camera: else 18, and it stays muted or on hold. */
+ * open camera: else 18, and it stays muted or on hold.
+ *
+ * ZelaudioSetMute belongs behind the mute button of an ordinary call. The others are for more than
+ * that: ZelaudioSetMicMute closes the microphone for the whole program, and lets people listen who
+ * have none; mix_mic_mute (tAudioParams) silences a conference's host; mic_mute (tZelChannelAudio)
+ * keeps the microphone from one channel that goes on with music; mute_mic (tZelPlayer) does so
+ * while the player plays. */
 ZEL_API uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelVideoSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelaudioGetMute(uint32_t channel, uint8_t* on);
@@ -601,7 +608,8 @@ ZEL_API uint32_t ZelVideoEnumModes(uint32_t* count, uint32_t* list, uint32_t sta
 /* ---- Channels: addresses, ports and encryption ---- */
 
 /* Reserves the local UDP ports before the start, so that the client can tell the other end; port 0
- * lets the system choose. They survive stops until they are released. `no_rtcp`: reserve the RTP
+ * lets the system choose. They survive stops until they are released; but better reserve new ones
+ * for each call, as the last partner may still send to the old ones. `no_rtcp`: reserve the RTP
  * port alone, as the start record then must say too. 17 while the channel runs. */
 ZEL_API uint32_t ZelaudioAllocUDPReceiver(uint32_t channel, const char* local_address,
                                           uint32_t port, uint8_t no_rtcp, uint32_t ipv6);
@@ -1537,7 +1545,8 @@ enum {
 typedef struct tZelVideoEncoder {
     const char* codec;     /* NULL: as it is */
     uint32_t payload_type; /* this and the next two: 0 leaves them as they are */
-    uint32_t bit_rate;     /* bit/s; parity packets come on top */
+    uint32_t bit_rate;     /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
+                            * 288: 640 x 480 looks better with more */
     float frame_rate;
     uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
                             * which takes RTCP or rate feedback. With a cipher and no_rtcp nobody

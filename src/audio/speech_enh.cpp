@@ -8,13 +8,20 @@ namespace {
 
 constexpr int32_t kErrorParameter = -2;
 
+// Before anything else is made: the devices name themselves then.
+tLog& OpenAt(uint32_t level, tLog& log) {
+    log.SetLevel(level);
+    return log;
+}
+
 }  // namespace
 
 tSpeechEnh::tSpeechEnh(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events,
-                       tiTimers* timers, tMessageHub* messages, const Clock& clock)
+                       tiTimers* timers, tMessageHub* messages, uint32_t logLevel,
+                       const Clock& clock)
     : backend_(std::move(backend)),
       log_("Solvane.log", "Solvane  "),
-      mixer_(log_, audioLock_, *this),
+      mixer_(OpenAt(logLevel, log_), audioLock_, *this),
       devices_(*backend_, *this, {&log_, events, timers, messages, WantsCardMixer()}, clock),
       path_(log_, audioLock_, mixer_, devices_, clock),
       duplex_(log_, stateLock_, path_, mixer_, devices_),

@@ -17,7 +17,8 @@ public:
     // `events` gets device events (records beginning with a tNotification); `timers` and `messages`
     // serve the tracking of devices. All three outlive this; each may be null.
     tSpeechEnh(std::shared_ptr<AudioBackend> backend, tiNotificationPost* events, tiTimers* timers,
-               tMessageHub* messages, const Clock& clock = Clock::System());
+               tMessageHub* messages, uint32_t logLevel = kLogNone,
+               const Clock& clock = Clock::System());
     ~tSpeechEnh();  // stops the audio
 
     AudioInterface& GetDevices() { return devices_; }

@@ -189,7 +189,7 @@ uint32_t ZelaudioGetIncomingStatistics(uint32_t channel, uint32_t participant,
     if (!statistics) {
         return WithChannel(channel, [&](auto& c) { return c.FindParticipant(participant); });
     }
-    return WithChannelAudio(channel, ZEL_FAILED,
+    return WithChannelAudio(channel, "GetStatistics[audio]: can't get decoder params",
                             [&](auto& c) { return c.GetStatistics(participant, *statistics); });
 }
 
@@ -268,12 +268,14 @@ uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t participant,
 
 uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.GetEncoder(*encoder); });
+    return WithChannelAudio(channel, "GetEncoder: Can't get encoder params",
+                            [&](auto& c) { return c.GetEncoder(*encoder); });
 }
 
 uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.SetEncoder(*encoder); });
+    return WithChannelAudio(channel, "SetEncoder: Can't set encoder params",
+                            [&](auto& c) { return c.SetEncoder(*encoder); });
 }
 
 uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec, uint8_t* payload_type) {
@@ -290,14 +292,15 @@ uint32_t ZelaudioSetDecoderPayload(uint32_t channel, const char* codec, uint8_t 
 
 uint32_t ZelaudioRegisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
     if (!codec) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
+    return WithChannelAudio(channel, "RegisterCodec[audio]: registeration fail",
                             [&](auto& c) { return c.RegisterCodec(*codec, context); });
 }
 
 uint32_t ZelaudioUnregisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec, void* context) {
     if (!codec) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
-                            [&](auto& c) { return c.UnregisterCodec(*codec, context); });
+    return WithChannelAudio(
+        channel, "UnregisterCodec[audio]: can't unregister codec due to invalid arguments",
+        [&](auto& c) { return c.UnregisterCodec(*codec, context); });
 }
 
 uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receive,
@@ -380,12 +383,14 @@ uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on) {
 
 uint32_t ZelaudioGetArsParams(uint32_t channel, tZelAudioArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.GetARSParams(*params); });
+    return WithChannelAudio(channel, "GetARSParams: audio isn't started (state=%X)",
+                            [&](auto& c) { return c.GetARSParams(*params); });
 }
 
 uint32_t ZelaudioSetArsParams(uint32_t channel, const tZelAudioArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED, [&](auto& c) { return c.SetARSParams(*params); });
+    return WithChannelAudio(channel, "SetARSParams: audio isn't started (state=%X)",
+                            [&](auto& c) { return c.SetARSParams(*params); });
 }
 
 uint32_t ZelVideoGetBandwidthInfo(uint32_t channel, tZelBandwidthInfo* info) {
@@ -406,22 +411,23 @@ uint32_t ZelVideoSetBandwidthInfo(uint32_t channel, const tZelBandwidthInfo* inf
 
 uint32_t ZelaudioPushDTMFString(uint32_t channel, const char* keys, uint32_t duration) {
     if (!keys) return ZEL_INVALID;
-    return WithChannelAudio(channel, ZEL_FAILED,
+    return WithChannelAudio(channel, "PushDTMFEvent: can't get DTMF encoder",
                             [&](auto& c) { return c.Keys().PushDTMFString(keys, duration); });
 }
 
 uint32_t ZelaudioPushDTMFEvent(uint32_t channel, uint32_t key, uint32_t duration) {
-    return WithChannelAudio(channel, ZEL_FAILED,
+    return WithChannelAudio(channel, "PushDTMFEvent: can't get DTMF encoder",
                             [&](auto& c) { return c.Keys().PushDTMFEvent(key, duration); });
 }
 
 uint32_t ZelaudioStartDTMFEvent(uint32_t channel, uint32_t key) {
-    return WithChannelAudio(channel, ZEL_FAILED,
+    return WithChannelAudio(channel, "StartDTMFEvent: can't get DTMF encoder",
                             [&](auto& c) { return c.Keys().StartDTMFEvent(key); });
 }
 
 uint32_t ZelaudioStopDTMFEvent(uint32_t channel) {
-    return WithChannelAudio(channel, ZEL_FAILED, [](auto& c) { return c.Keys().StopDTMFEvent(); });
+    return WithChannelAudio(channel, "StopDTMFEvent: can't get DTMF encoder",
+                            [](auto& c) { return c.Keys().StopDTMFEvent(); });
 }
 
 uint32_t ZelaudioGetDTMFParams(uint32_t channel, tZelDtmfParams* params) {
@@ -435,8 +441,9 @@ uint32_t ZelaudioGetDTMFParams(uint32_t channel, tZelDtmfParams* params) {
 
 uint32_t ZelaudioSetDTMFParams(uint32_t channel, const tZelDtmfParams* params) {
     if (!params) return ZEL_INVALID;
-    const uint32_t result = WithChannelAudio(
-        channel, ZEL_FAILED, [&](auto& c) { return c.Keys().SetDTMFParams(*params); });
+    const uint32_t result =
+        WithChannelAudio(channel, "SetDTMFParams: can't get DTMF decoder",
+                         [&](auto& c) { return c.Keys().SetDTMFParams(*params); });
     if (result != ZEL_NOT_ALLOWED && (params->mask & ZEL_DTMF_CALLBACK)) EngineEvents().Fence();
     return result;
 }
@@ -509,7 +516,11 @@ uint32_t WithHook(uint32_t handle, uint32_t id, Call&& call) {
         } else {
             const auto channel = engine.FindChannel(handle);
             if (!channel) return ZEL_NO_CHANNEL;
-            if (!channel->Audio()) return ZEL_FAILED;
+            if (!channel->Audio()) {
+                return channel->Fail(ZEL_FAILED, id == ZEL_HOOK_SENT
+                                                     ? "GetHookPoint: can't get encoder"
+                                                     : "GetHookPoint: can't get decoder");
+            }
             if (const uint32_t result = channel->Audio()->GetHookPoint(id, hook)) return result;
         }
         if (!hook) return ZEL_NOT_APPLICABLE;

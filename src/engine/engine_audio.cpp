@@ -86,7 +86,8 @@ uint32_t tEngineAudio::WithHub(Call&& call) {
 
 uint32_t tEngineAudio::OpenImpl() {
     hub_ = std::make_unique<tSpeechEnh>(OpenAudioBackend(), &engine_.GetNotifications(),
-                                        &engine_.GetNotifications(), &engine_.GetMessages());
+                                        &engine_.GetNotifications(), &engine_.GetMessages(),
+                                        GlobalLogLevel());
     tSolvaneParams params;
     params.mask = tSolvaneParams::kAecOn | tSolvaneParams::kMode | tSolvaneParams::kGainControl;
     params.AecOn = 1;

@@ -60,21 +60,37 @@ uint32_t WithChannel(uint32_t handle, Call&& call) {
     });
 }
 
+// The answer for the wrong kind of channel: a result, or the log line that goes with ZEL_FAILED.
+// The line may show the channel's state.
+class tWrongKind {
+public:
+    tWrongKind(uint32_t result) : result_(result) {}
+    tWrongKind(const char* line) : result_(ZEL_FAILED), line_(line) {}
+
+    uint32_t Answer(tMediaChannel& channel) const {
+        return line_ ? channel.Fail(result_, line_, channel.GetStateWord()) : result_;
+    }
+
+private:
+    uint32_t result_;
+    const char* line_ = nullptr;
+};
+
 // For what only sound has: `otherwise` is the answer for a video channel.
 template <typename Call>
-uint32_t WithChannelAudio(uint32_t handle, uint32_t otherwise, Call&& call) {
+uint32_t WithChannelAudio(uint32_t handle, tWrongKind otherwise, Call&& call) {
     return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
         tChannelAudio* const audio = channel.Audio();
-        return audio ? call(*audio) : otherwise;
+        return audio ? call(*audio) : otherwise.Answer(channel);
     });
 }
 
 // The same for pictures.
 template <typename Call>
-uint32_t WithChannelVideo(uint32_t handle, uint32_t otherwise, Call&& call) {
+uint32_t WithChannelVideo(uint32_t handle, tWrongKind otherwise, Call&& call) {
     return WithChannel(handle, [&](tMediaChannel& channel) -> uint32_t {
         tChannelVideo* const video = channel.Video();
-        return video ? call(*video) : otherwise;
+        return video ? call(*video) : otherwise.Answer(channel);
     });
 }
 

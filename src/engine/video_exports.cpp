@@ -144,21 +144,22 @@ uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start) {
 uint32_t ZelVideoGetIncomingStatistics(uint32_t channel, uint32_t participant,
                                        tZelVideoStatistics* statistics) {
     if (!statistics) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel, "GetStatistics[video]: video isn't started (state=%X)",
                             [&](auto& c) { return c.GetStatistics(participant, *statistics); });
 }
 
 uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                  tVideoRenderParams* render) {
     if (!render) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel, "GetRenderParams: video isn't started (state=%X)",
                             [&](auto& c) { return c.Views().GetTarget(participant, *render); });
 }
 
 uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
                                  const tVideoRenderParams* render) {
-    const uint32_t result = WithChannelVideo(
-        channel, ZEL_FAILED, [&](auto& c) { return c.Views().SetTarget(participant, render); });
+    const uint32_t result =
+        WithChannelVideo(channel, "InternalSetRenderParams: frame source isn't defined",
+                         [&](auto& c) { return c.Views().SetTarget(participant, render); });
     if (result != ZEL_NOT_ALLOWED) EngineEvents().Finish(channel);
     return result;
 }
@@ -166,56 +167,62 @@ uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
 uint32_t ZelVideoGetDecodeSettings(uint32_t channel, uint32_t participant,
                                    tZelDecodeSettings* settings) {
     if (!settings) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel, "GetVideoDecodeSettings: can't get decoder params",
                             [&](auto& c) { return c.GetDecodeSettings(participant, *settings); });
 }
 
 uint32_t ZelVideoSetDecodeSettings(uint32_t channel, uint32_t participant,
                                    const tZelDecodeSettings* settings) {
     if (!settings) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel, "SetVideoDecodeSettings: Can't set decoder params",
                             [&](auto& c) { return c.SetDecodeSettings(participant, *settings); });
 }
 
 uint32_t ZelVideoGetAudioSync(uint32_t channel, uint32_t* audio_channel) {
     if (!audio_channel) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel, "GetSyncAudioChannel: channel isn't started (state=%X)",
                             [&](auto& c) { return c.LipSync().GetVoices(*audio_channel); });
 }
 
 uint32_t ZelVideoSetAudioSync(uint32_t channel, uint32_t audio_channel) {
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel, "SetSyncAudioChannel: channel isn't started (state=%X)",
                             [&](auto& c) { return c.LipSync().SetVoices(audio_channel); });
 }
 
 uint32_t ZelVideoGetEncoderParams(uint32_t channel, tZelVideoEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.GetEncoder(*encoder); });
+    return WithChannelVideo(channel, "GetEncoder: can't get encoder params",
+                            [&](auto& c) { return c.GetEncoder(*encoder); });
 }
 
 uint32_t ZelVideoSetEncoderParams(uint32_t channel, const tZelVideoEncoder* encoder) {
     if (!encoder) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.SetEncoder(*encoder); });
+    return WithChannelVideo(channel, "SetEncoder: Can't get encoder params",
+                            [&](auto& c) { return c.SetEncoder(*encoder); });
 }
 
 uint32_t ZelVideoGetArsParams(uint32_t channel, tZelVideoArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.GetARSParams(*params); });
+    return WithChannelVideo(channel, "GetARSParams: video isn't started (state=%X)",
+                            [&](auto& c) { return c.GetARSParams(*params); });
 }
 
 uint32_t ZelVideoSetArsParams(uint32_t channel, const tZelVideoArs* params) {
     if (!params) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.SetARSParams(*params); });
+    return WithChannelVideo(channel, "SetARSParams: video isn't started (state=%X)",
+                            [&](auto& c) { return c.SetARSParams(*params); });
 }
 
 uint32_t ZelVideoRegisterCodec(uint32_t channel, const tZelVideoCodec* codec, uintptr_t) {
     if (!codec) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED, [&](auto& c) { return c.RegisterCodec(*codec); });
+    return WithChannelVideo(channel, "RegisterCodec[video]: can't add codec in list",
+                            [&](auto& c) { return c.RegisterCodec(*codec); });
 }
 
 uint32_t ZelVideoUnregisterCodec(uint32_t channel, const char* name, tZelVideoCodec* codec) {
     if (!name) return ZEL_INVALID;
-    return WithChannelVideo(channel, ZEL_FAILED,
+    return WithChannelVideo(channel,
+                            "UnregisterCodec[video]: can't unregister, because codec isn't found",
                             [&](auto& c) { return c.UnregisterCodec(name, codec); });
 }
 
@@ -231,7 +238,7 @@ uint32_t WithVideoHook(uint32_t channel, uint32_t hook, Call&& call) {
         case ZEL_VIDEO_HOOK_CAPTURED:
             return WithVideo([&](auto& v) { return answer(v.GetCaptureHooks()); });
         case ZEL_VIDEO_HOOK_DECODED:
-            return WithChannelVideo(channel, ZEL_FAILED,
+            return WithChannelVideo(channel, "GetHookPoint: can't get decoder",
                                     [&](auto& c) { return answer(c.Views().GetHooks()); });
         default:
             return ZEL_INVALID;
