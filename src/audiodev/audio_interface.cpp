@@ -194,6 +194,7 @@ void AudioInterface::CloseMicrophone() {
     const tLockGuard devices(devicesLock_);
     route_.OnCaptureStopping();
     wrapper_.StopCapture();
+    inputLock_.Release();
     captureMode_ = CaptureMode::Optional;
 }
 

@@ -344,6 +344,10 @@ TEST_F(Devices, SayThatAnotherInstanceHasTheMicrophone) {
     ASSERT_EQ(first.Open(kParams, CaptureMode::Required), 0);
     second.GetDeviceCapabilities(flags);
     EXPECT_TRUE(flags & ZEL_CAPS_INPUT_TAKEN);
+    first.CloseMicrophone();
+    first.GetDeviceCapabilities(flags);
+    EXPECT_FALSE(flags & ZEL_CAPS_INPUT_TAKEN) << "muted";
+    ASSERT_TRUE(first.OpenMicrophone());
     EXPECT_EQ(second.Open(kParams, CaptureMode::Required), 0)
         << "no harm while the device can be shared";
     second.Close();
