@@ -238,7 +238,8 @@ void tEchoCanceller::CancelBlock(std::span<const int16_t, kBlock> farEnd,
 void tEchoCanceller::HoldMicrophone(std::span<int16_t, kBlock> sound) {
     const size_t now = samples_ / kBlock;
     std::ranges::copy(sound, microphone_[now % microphone_.size()].begin());
-    std::ranges::copy(microphone_[(now - hold_) % microphone_.size()], sound.begin());
+    const size_t hold = Is(Duplex::Headset) ? 0 : hold_;  // there is no echo to wait for
+    std::ranges::copy(microphone_[(now - hold) % microphone_.size()], sound.begin());
 }
 
 // Holds the reference back when the loudspeaker plays later than it was said to, and the microphone

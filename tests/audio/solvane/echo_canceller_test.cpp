@@ -231,10 +231,15 @@ TEST(EchoCanceller, FollowsTheSpeakersDelay) {
         other->resize(echo.size());
         const Sound heard =
             Sum(Sum(Between(echo, 0, 4), Between(*other, 4, 8)), Between(echo, 8, 12));
-        const Sound out = Canceller().Run(farEnd, Sum(heard, MakeNoise(12, 20, 2)));
+        Canceller canceller;
+        const Sound out = canceller.Run(farEnd, Sum(heard, MakeNoise(12, 20, 2)));
         for (const double t : {3.0, 7.0, 11.0}) {
             EXPECT_GT(Reduction(heard, out, t, t + 1), 30) << t << (other == &late ? "" : " early");
         }
+        canceller.canceller.SetMode(SlvMode::Headset);
+        const Sound voice = MakeSpeech(3, 3000);
+        const Sound sent = canceller.Run(Sound(voice.size()), voice);
+        EXPECT_GT(Compare(voice, sent, 1, 3).clarity, 6) << "a headset's voice isn't held back";
     }
 }
 
