@@ -248,7 +248,7 @@ public:
 
         // The new format may have another rate.
         tExtCodecQuery rate = Question(kAskEncoderRate);
-        if (Ask(rate)) rateCode_ = rate.value;
+        if (Ask(rate) && ValidRate(rate.value)) rateCode_ = rate.value;
         return true;
     }
 

@@ -157,11 +157,14 @@ uint32_t tChannelAudio::GetEncoderClockRate() {
 bool tChannelAudio::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                                       uint32_t* flags) {
     if (::GetCodecClockInfo(codecType, rtpRate, mediaRate, flags)) return true;
-    // A client's codec, which is the encoder's current one when its payload type is set.
-    tCodecInfo info;
-    if (!GetCodecInfo(0, 1, info)) return false;
-    if (info.rateCode < ZEL_RATE_8000 || info.rateCode > ZEL_RATE_48000) return false;
-    if (rtpRate) *rtpRate = GetSampleRateHz(info.rateCode);
+    // A client's codec, which may only decode.
+    std::unique_ptr<tiSoundDecoder> decoder;
+    if (codecType != encoder_->GetState().codecType) {
+        decoder = decoder_->GetCodecList().CreateInstance(codecType);
+    }
+    const uint32_t rate = decoder ? decoder->GetRateCode() : GetEncoderRate();
+    if (rate < ZEL_RATE_8000 || rate > ZEL_RATE_48000) return false;
+    if (rtpRate) *rtpRate = GetSampleRateHz(rate);
     if (mediaRate) *mediaRate = 8000;
     if (flags) *flags = 0;
     return true;
@@ -265,9 +268,17 @@ bool tChannelAudio::GetCodecInfo(uint32_t codecType, uint32_t frames, tCodecInfo
 }
 
 uint32_t tChannelAudio::FindCodecByName(const char* name, uint32_t& codecType) {
-    return engine_.GetAudio().FindCodecByName(name, codecType);
+    const uint32_t result = engine_.GetAudio().FindCodecByName(name, codecType);
+    if (result == ZEL_OK) return result;
+    for (const auto& codec : clientCodecs_) {
+        if (strcasecmp(codec->GetName(), name) != 0) continue;
+        codecType = codec->GetCodecType();
+        return ZEL_OK;
+    }
+    return result;
 }
 
 const char* tChannelAudio::GetCodecName(uint32_t codecType) {
-    return encoder_->GetCodecList().GetName(codecType);
+    const char* const name = encoder_->GetCodecList().GetName(codecType);
+    return name ? name : decoder_->GetCodecList().GetName(codecType);
 }

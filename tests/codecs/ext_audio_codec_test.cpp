@@ -14,6 +14,7 @@ struct tL16Client {
     const char* name = "L16";
     uint32_t longestPacket = 480;
     uint32_t usualPacket = 160;
+    uint32_t encoderRate = ZEL_RATE_16000;
     uint32_t decoderRate = ZEL_RATE_16000;
     uint32_t newRate = 0;       // that Decode switches to
     uint32_t extraSamples = 0;  // that Decode claims on top
@@ -50,7 +51,7 @@ struct tL16Client {
         tL16Client& self = Of(context);
         switch (query->command) {
             case 4:
-                query->value = ZEL_RATE_16000;
+                query->value = self.encoderRate;
                 return 0;
             case 12:
                 query->value = self.decoderRate;
@@ -197,7 +198,9 @@ TEST(ExtAudioCodec, SwapsTheFirstTwoOptionsAndKeepsThoseThatArentMeant) {
     const auto codec = tExtAudioCodec::Create(&kL16, &client);
     const auto encoder = codec->GetEncoderClass()->CreateInstance();
     const tSoundFormat request{.mask = 3, .mode = 1, .optionMask = 2, .options = 3};
+    client.encoderRate = 0;  // it says so only when it was made
     ASSERT_TRUE(encoder->SetFormat(&request));
+    EXPECT_EQ(encoder->GetRateCode(), uint32_t{ZEL_RATE_16000});
     EXPECT_EQ(client.lastSet.command, 0x210u);
     EXPECT_EQ(client.lastSet.mode, 1u);
     EXPECT_EQ(client.lastSet.options, 7u);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <ranges>
 
@@ -57,14 +58,19 @@ protected:
 TEST_F(Call, CarriesTheVoiceOverUdpAndTellsTheClientInOrder) {
     Notifications notifications;
     const Leg a = MakeLeg(), b = MakeLeg();
-    for (const Leg& leg : {a, b}) {
-        ASSERT_EQ(ZelaudioRegisterCodec(leg.channel, &l16::kCodec, nullptr), 0u);
-        tZelAudioEncoder encoder{};
-        encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE;
-        encoder.codec = "l16";
-        encoder.payload_type = 96;
-        ASSERT_EQ(ZelaudioSetEncoderParams(leg.channel, &encoder), 0u);
-    }
+    ASSERT_EQ(ZelaudioRegisterCodec(a.channel, &l16::kCodec, nullptr), 0u);
+    tZelAudioEncoder encoder{};
+    encoder.mask = ZEL_ENCODER_CODEC | ZEL_ENCODER_PAYLOAD_TYPE;
+    encoder.codec = "l16";
+    encoder.payload_type = 96;
+    ASSERT_EQ(ZelaudioSetEncoderParams(a.channel, &encoder), 0u);
+    tExtAudioCodecDesc onlyDecodes = l16::kCodec;
+    onlyDecodes.CreateEncoder = nullptr;
+    ASSERT_EQ(ZelaudioRegisterCodec(b.channel, &onlyDecodes, nullptr), 0u);
+    ASSERT_EQ(ZelaudioSetDecoderPayload(b.channel, "l16", 96), 0u);
+    std::array<tZelPayloadType, 128> types;
+    uint32_t count = types.size();
+    EXPECT_EQ(ZelaudioGetPayloadTypes(b.channel, types.data(), &count, nullptr, nullptr), 0u);
     ASSERT_EQ(Start(a, b), 0u);
     ASSERT_EQ(Start(b, a), 0u);
     EXPECT_EQ(Start(b, a), 27u);
