@@ -149,7 +149,7 @@ int32_t tDeviceControl::GetStatus() {
 void tDeviceControl::RunForPlayback() {
     const tLockGuard control(controlLock_);
     if (!started_) CloseForPlayers();
-    if (!thread_.IsRunning()) Restart();
+    if (!thread_.IsRunning() && !Restart()) wanted_ = true;  // until there is a device
     // During a call the echo of what is played has to go.
     if (!started_) path_.SetBypass(true);
 }

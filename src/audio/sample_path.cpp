@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "audio/solvane/fixed_point.h"
 #include "dsp/sample_convert.h"
 
 namespace {
@@ -130,6 +131,7 @@ void tSamplePath::OnRenderRequest(std::span<int16_t> samples, std::span<int16_t>
             count = std::min(fromPlayback_.ProcessFloat(mix, converted), reference.size());
         }
         SampleConvertFloatToInt16(std::span(converted).first(count), reference.first(count));
+        speakerLevel_ = slv::FollowPeak(speakerLevel_, reference.first(count));
         reference = reference.subspan(count);
 
         if (usbOutput_) {

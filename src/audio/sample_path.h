@@ -60,6 +60,8 @@ public:
         return processor_->GetLevels();
     }
 
+    uint16_t GetSpeakerLevel() const { return speakerLevel_; }
+
     tAudioDataHook* GetHook(uint32_t id) {
         return id - 1 < hooks_.size() ? &hooks_[id - 1] : nullptr;
     }
@@ -107,6 +109,7 @@ private:
     tRateConverter fromCapture_;    // to the processor's rate
     tRateConverter fromPlayback_;   // to the reference's rate
     tRateConverter fromReference_;  // to the processor's
+    std::atomic<uint16_t> speakerLevel_{0};
 
     tSampleRingPair captured_;
     tRingBuffer processed_;

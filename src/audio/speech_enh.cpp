@@ -111,7 +111,7 @@ uint16_t tSpeechEnh::GetMicLevel() {
 uint16_t tSpeechEnh::GetSpeakerLevel() {
     log_.SetError(0);
     if (!devices_.IsRenderOpen()) return 0;
-    return path_.GetLevels().farEndPeak;
+    return path_.GetSpeakerLevel();
 }
 
 int32_t tSpeechEnh::SetAudioInterfaceType(uint32_t type) {

@@ -146,8 +146,11 @@ TEST_F(SpeechEnhTest, APlayerOpensTheDevicesByItself) {
     tiExtendedOutput* const output =
         audio.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
     EXPECT_TRUE(Eventually([&] { return loudest > 7000; }));
+    EXPECT_TRUE(Eventually([&] { return audio.GetSpeakerLevel() > 7000; }));
     EXPECT_TRUE(audio.Start());  // a call joins
     output->DeleteOutput();
+    control.MicClose();
+    EXPECT_TRUE(Eventually([&] { return audio.GetSpeakerLevel() < 100; })) << "it is quiet now";
     EXPECT_FALSE(Eventually([&] { return !control.IsRunning(); }, 300));
     EXPECT_TRUE(control.Stop());
     EXPECT_FALSE(control.IsRunning());
@@ -353,6 +356,23 @@ TEST(SpeechEnhDevices, ACallThatLosesItsMicrophoneStillHearsTheOthers) {
     }
     backend->SetSpeaker(nullptr);
     backend->SetMicrophone(nullptr);
+}
+
+TEST(SpeechEnhDevices, APlayerWaitsForASpeaker) {
+    LateTimers timers;
+    tMessageHub messages(nullptr);
+    messages.Start();
+    const auto backend = std::make_shared<VirtualAudio>();
+    const std::vector<AudioDevice> speakers = backend->Devices(Dir::Render);
+    backend->SetDevices(Dir::Render, {});
+    ToneReader player{500, 8000};
+    tSpeechEnh audio(backend, nullptr, &timers, &messages);
+    audio.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
+    ASSERT_TRUE(Eventually([&] { return audio.GetDeviceControl().GetStatus() != 0; }));
+    backend->SetDevices(Dir::Render, speakers);
+    ASSERT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
+    timers.Fire();
+    EXPECT_TRUE(Eventually([&] { return audio.GetSpeakerLevel() > 7000; }));
 }
 
 TEST(SpeechEnhDevices, OnlyAChangeOfItsOwnDevicesDisturbsACall) {

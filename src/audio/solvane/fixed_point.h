@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 
 // Saturating fixed-point arithmetic of the echo canceller. Q15 values are 16 bits wide, Q31 values
 // 32; "16.16" has the integer in the upper half.
@@ -62,6 +63,14 @@ constexpr int32_t WrapSub(int32_t a, int32_t b) {
 
 constexpr int Magnitude(int16_t x) {
     return std::min(x < 0 ? -int{x} : int{x}, 32767);
+}
+
+// The loudest sample of late: it halves in half a second at 16 kHz.
+constexpr uint16_t FollowPeak(uint16_t peak, std::span<const int16_t> samples) {
+    for (const int16_t sample : samples) {
+        peak = static_cast<uint16_t>(std::max<int>(Magnitude(sample), peak * 65530u >> 16));
+    }
+    return peak;
 }
 
 // f64 to 16 bits, truncated.

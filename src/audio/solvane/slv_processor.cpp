@@ -15,10 +15,6 @@ constexpr const char* kModuleNames[kSlvModuleCount] = {"SLV_MODULE_FULL SLV_MODU
                                                        "SLV_MODULE_AUTO_MODE",
                                                        "SLV_MODULE_REINIT"};
 
-uint16_t FollowPeak(uint16_t peak, int16_t sample) {
-    return static_cast<uint16_t>(std::max<int>(slv::Magnitude(sample), peak * 65530u >> 16));
-}
-
 // The client's block: ten words, the last of which counts those that follow.
 struct tCustomBlock {
     static constexpr size_t kWords = 10;
@@ -95,7 +91,7 @@ void tSlvProcessor::ProcessBlock(std::span<int16_t, kBlock> nearEnd,
     if (Runs(kSlvModuleAec)) canceller_.Process(farEnd, nearEnd);
     Trace(nearEnd, kSlvTraceAecRes);
     if (hasGainControl) gain_.ProcessOutput(nearEnd);
-    MeasurePeaks(nearEnd, farEnd);
+    outputPeak_ = slv::FollowPeak(outputPeak_, nearEnd);
     Trace(nearEnd, kSlvTraceResult);
     if (Runs(kSlvModuleAutoMode)) ChooseMode();
     log_.Advance(kBlock);
@@ -109,12 +105,6 @@ void tSlvProcessor::TraceWithGain(std::span<const int16_t, kBlock> nearEnd) {
         pairs[2 * i + 1] = gain;
     }
     Trace(pairs, kSlvTraceEcho);
-}
-
-void tSlvProcessor::MeasurePeaks(std::span<const int16_t> nearEnd,
-                                 std::span<const int16_t> farEnd) {
-    for (const int16_t sample : nearEnd) outputPeak_ = FollowPeak(outputPeak_, sample);
-    for (const int16_t sample : farEnd) farEndPeak_ = FollowPeak(farEndPeak_, sample);
 }
 
 void tSlvProcessor::ChooseMode() {
@@ -134,7 +124,6 @@ tSlvLevels tSlvProcessor::GetLevels() const {
     const tEchoCanceller::tStatus status = canceller_.GetStatus();
     const auto ratio = [](double a, double b) { return b != 0 ? a / b : 0; };
     return {.outputPeak = outputPeak_,
-            .farEndPeak = farEndPeak_,
             .nearEndSpeech = status.nearSpeech,
             .residualToNear = ratio(status.residualEnergy, status.nearEnergy),
             .nearToFar = ratio(status.nearEnergy, status.farEnergy)};

@@ -28,7 +28,6 @@ enum class SlvError { None, Invalid };
 
 struct tSlvLevels {
     uint16_t outputPeak = 0;
-    uint16_t farEndPeak = 0;
     bool nearEndSpeech = false;
     double residualToNear = 0;  // energies; 0 while the divisor is 0
     double nearToFar = 0;
@@ -104,7 +103,6 @@ private:
     void Trace(std::span<const int16_t> samples, uint8_t point) {
         host_.WriteTrace(samples, point & tracePoints_);
     }
-    void MeasurePeaks(std::span<const int16_t> nearEnd, std::span<const int16_t> farEnd);
     void ChooseMode();
 
     tiSlvHost& host_;
@@ -128,5 +126,4 @@ private:
     tNearEndTracker nearEnd_;
     tAutoMode autoMode_;
     uint16_t outputPeak_ = 0;
-    uint16_t farEndPeak_ = 0;
 };
