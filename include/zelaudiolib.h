@@ -850,9 +850,9 @@ ZEL_API uint32_t ZelaudioGetEncoderParams(uint32_t channel, tZelAudioEncoder* en
 ZEL_API uint32_t ZelaudioSetEncoderParams(uint32_t channel, const tZelAudioEncoder* encoder);
 
 /* The payload type by which a codec's packets are recognised. One that is set here comes beside
- * those that the codec has: all are accepted, and Get answers the lowest. For sound only the
- * built-in names are known here: give a codec of your own its payload type by
- * ZelaudioSetEncoderParams, at both ends. */
+ * those that the codec has: all are accepted, and Get answers the lowest. A codec of your own for
+ * sound gets its payload type by ZelaudioSetEncoderParams where it encodes, and here where it only
+ * decodes. */
 ZEL_API uint32_t ZelaudioGetDecoderPayload(uint32_t channel, const char* codec,
                                            uint8_t* payload_type);
 ZEL_API uint32_t ZelVideoGetDecoderPayload(uint32_t channel, const char* codec,
@@ -1119,7 +1119,8 @@ typedef struct tExtAudioCodecDesc {
 
 /* Adds a codec to a channel that isn't started. The library keeps the pointer: the descriptor must
  * live until the codec is unregistered with the same pair or the channel is deleted. 5: the name is
- * taken. Choose it for sending with ZelaudioSetEncoderParams, and give it a payload type there. */
+ * taken. Choose it for sending with ZelaudioSetEncoderParams, and give it a payload type there; one
+ * that only decodes gets it by ZelaudioSetDecoderPayload. */
 ZEL_API uint32_t ZelaudioRegisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec,
                                        void* context);
 ZEL_API uint32_t ZelaudioUnregisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec,
