@@ -19,7 +19,7 @@ void tArsParticipant::MeasureLine(uint32_t now, const tArsFeedbackRecord& record
                                   const tLossStatCollector::Match& match) {
     const bool known = record.flags & tArsFeedbackRecord::kArrival;
     line_.Push({now, match.sendTime, known ? record.arrival : now - record.holdTime,
-                match.sentBytes, record.lastSequence, record.lost});
+                match.sentBytes, record.lastSequence, record.lost, record.holdTime});
 }
 
 // What waits on a full line drains slowly.

@@ -53,8 +53,8 @@ void tLineMeter::Push(const Sample& sample) {
         trip_ = sample.arrival - sample.sent;
         lastInTime_ = sample.reported;
         // No way is so long: the line was full before.
-        constexpr uint32_t kLongestAnswerMs = 1000, kUsualAnswerMs = 300;
-        const uint32_t answerMs = sample.reported - sample.sent;
+        constexpr int32_t kLongestAnswerMs = 1000, kUsualAnswerMs = 300;
+        const auto answerMs = static_cast<int32_t>(sample.reported - sample.sent - sample.held);
         if (answerMs > kLongestAnswerMs) extra_ = answerMs - kUsualAnswerMs;
     } else {
         const Sample& last = samples_.Newest();

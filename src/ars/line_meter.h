@@ -18,7 +18,8 @@ public:
         uint32_t arrival;
         uint32_t sentBytes;  // all that was sent up to it; wraps
         uint16_t sequence;
-        uint16_t lost;  // as the receiver counts
+        uint16_t lost;      // as the receiver counts
+        uint32_t held = 0;  // ms, until the receiver reported it
     };
 
     // How many packets are lost on a full line with a short queue, and never by chance.

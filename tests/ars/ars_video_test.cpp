@@ -103,10 +103,14 @@ TEST(LineMeter, TellsALateReportFromALostOne) {
 }
 
 TEST(LineMeter, SeesAQueueThatWasThereBeforeTheFirstReport) {
-    for (const auto& [trip, isFull] : {std::pair{1100u, true}, {300u, false}}) {
+    const struct {
+        uint32_t trip, held;
+        bool isFull;
+    } cases[] = {{1100, 300, true}, {300, 300, false}, {20, 2000, false}};
+    for (const auto& c : cases) {
         tLineMeter meter;
-        meter.Push({trip + 300, 0, trip, 1000, 1, 0});
-        EXPECT_EQ(meter.GetQueue() != 0, isFull) << trip;
+        meter.Push({c.trip + c.held, 0, c.trip, 1000, 1, 0, c.held});
+        EXPECT_EQ(meter.GetQueue() != 0, c.isFull) << c.trip;
     }
 }
 

@@ -52,11 +52,11 @@ public:
         for (Bytes& bytes : std::exchange(net.rtp, {})) Send(out, {false, std::move(bytes)}, now);
         for (Bytes& bytes : std::exchange(net.rtcp, {})) Send(out, {true, std::move(bytes)}, now);
     }
-    void Receive(Datagram& datagram, const AdaptedEnd& from) {
+    void Receive(Datagram& datagram, const AdaptedEnd& from, uint32_t waitedMs = 0) {
         if (datagram.rtcp) {
             net.session.ReceiveRtcp(from.net.address, datagram.bytes);
         } else {
-            net.session.ReceiveRtp(from.net.address, datagram.bytes);
+            net.session.ReceiveRtp(from.net.address, datagram.bytes, waitedMs);
         }
     }
 
@@ -104,7 +104,7 @@ private:
 
     void OnMediaPacket(RTP_Packet& packet) override {
         packet.streamKey = handle_;
-        ars_.AddParticipant(clock_.TickMs(), packet.participantKey);
+        ars_.AddParticipant(packet.arrivalTime, packet.participantKey);
         if (!packet.isFec) ars_.OnVideoArrived(packet);
         VideoEnd::OnMediaPacket(packet);
     }
@@ -187,8 +187,15 @@ public:
             const auto deliver = [&](Line<Datagram>& line, AdaptedEnd& from, AdaptedEnd& to) {
                 line.Deliver(now_, [&](Datagram& datagram) { to.Receive(datagram, from); });
             };
-            if (isFarThere_) deliver(there_, near_, far_);
-            there_.Deliver(now_, [](const Datagram&) {});
+            if (isFarThere_) {
+                for (auto& [arrival, datagram] : std::exchange(inFarPort_, {}))
+                    far_.Receive(datagram, near_, now_ - arrival);
+                deliver(there_, near_, far_);
+            }
+            there_.Deliver(now_, [&](Datagram& datagram) {
+                if (inFarPort_.size() < farPortRoom_)
+                    inFarPort_.emplace_back(now_, std::move(datagram));
+            });
             deliver(back_, far_, near_);
             if (hasThird_) deliver(toThird_, near_, third_);
             deliver(fromThird_, third_, near_);
@@ -206,6 +213,8 @@ public:
     AdaptedEnd near_{clock_, 1}, far_{clock_, 2}, third_{clock_, 3};
     Line<Datagram> there_, back_, toThird_, fromThird_;
     bool isFarThere_ = true, hasThird_ = false;
+    size_t farPortRoom_ = 0;  // for what comes before he is there; the rest is lost
+    std::vector<std::pair<uint32_t, Datagram>> inFarPort_;
     uint32_t now_ = 0;
     size_t shown_ = 0;
     uint32_t lastShown_ = 0, freeze_ = 0;
@@ -409,6 +418,15 @@ INSTANTIATE_TEST_SUITE_P(
                                if (ms == 1) call.there_.StandStill(100);
                            },
                            0, 6, 20, 300},
+                    Mishap{"StartsLateWithReservedPorts",
+                           [](AdaptedCall& call, uint32_t ms) {
+                               if (ms == 0) call.farPortRoom_ = 60;
+                               // What he reports on first, between two pictures, is old.
+                               if (ms != 0 && ms != 2539) return;
+                               call.isFarThere_ = ms != 0;
+                               call.far_.encoder.SetFrameSource(ms ? &call.camera_ : nullptr);
+                           },
+                           3, 9, 20, 300},
                     Mishap{"NoReports",
                            [](AdaptedCall& call, uint32_t ms) {
                                if (ms == 0) call.far_.ReportNothing();
