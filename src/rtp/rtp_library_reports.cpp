@@ -47,7 +47,9 @@ RTCP_ReportBlock MakeBlock(RTP_Link& link, uint32_t now) {
     block.ssrc = link.ssrc;
     block.source = link.peer->id;
     block.highestSequence = link.cycles + link.highestSequence;
-    const uint32_t expected = block.highestSequence - link.baseSequence + 1;
+    // Who only sends reports of rates has no numbers yet.
+    const uint32_t expected =
+        link.received != 0 ? block.highestSequence - link.baseSequence + 1 : 0;
     block.lost =
         std::clamp<int32_t>(static_cast<int32_t>(expected - link.received), -0x800000, 0x7FFFFF);
 

@@ -77,6 +77,7 @@ TEST_F(RtpLibrary, CountsSequenceNumbers) {
         uint32_t highest;
         int32_t lost;
         uint8_t fraction;
+        uint8_t type = 18;
     };
     const Case cases[] = {
         {"over the end of the count", {65534, 65535, 1}, 0x10001, 1, 64},
@@ -85,11 +86,13 @@ TEST_F(RtpLibrary, CountsSequenceNumbers) {
         {"3 of 10 lost", {1, 2, 3, 4, 5, 6, 10}, 10, 3, 76},
         {"a jump that doesn't go on", {100, 5000, 101}, 101, -1, 0},
         {"a jump that goes on", {100, 5000, 5001, 5002}, 5002, 0, 0},
+        {"only reports of rates", {7, 8}, 0, 0, 0, 124},
     };
     uint32_t ssrc = 0x1000;
     for (const Case& c : cases) {
         ++ssrc;
-        for (uint16_t sequence : c.sequences) ASSERT_EQ(Receive(ssrc, sequence), RTP_Error::Ok);
+        for (uint16_t sequence : c.sequences)
+            ASSERT_EQ(Receive(ssrc, sequence, 0, c.type), RTP_Error::Ok);
         const RTCP_Packet& report = Report();
         ASSERT_EQ(report.reports.size(), 1u) << c.what;
         EXPECT_EQ(report.reports[0].ssrc, ssrc) << c.what;
