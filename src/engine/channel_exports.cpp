@@ -110,10 +110,19 @@ uint32_t ZelaudioGetMode(uint32_t* mode) {
 uint32_t ZelaudioAllocUDPReceiver(uint32_t channel, const char* local_address, uint32_t port,
                                   uint8_t no_rtcp, uint32_t ipv6) {
     if (port > 0xFFFF) return ZEL_INVALID;
-    return WithChannel(channel, [&](auto& c) {
-        // Not owned: the ports survive a stop.
-        return c.Ports().AllocUDPReceiver(local_address, static_cast<uint16_t>(port), no_rtcp != 0,
-                                          false, ipv6 != 0);
+    if (!MayTakeApiLock()) return ZEL_NOT_ALLOWED;
+    return Guarded([&] {
+        tZelTransport local{};
+        local.kind = ZEL_TRANSPORT_UDP;
+        local.to.udp.local_host = local_address;
+        local.to.udp.ipv6 = ipv6 != 0;
+        const tHostLookup hosts(local);
+        return WithChannel(channel, [&](auto& c) {
+            // Not owned: the ports survive a stop.
+            return c.Ports().AllocUDPReceiver(local.to.udp.local_host, hosts.AllKnown(),
+                                              static_cast<uint16_t>(port), no_rtcp != 0, false,
+                                              ipv6 != 0);
+        });
     });
 }
 

@@ -39,8 +39,8 @@ tTransportParams ToTransportParams(const tZelTransport& record, uint32_t handle)
 tChannelPorts::tChannelPorts(tMediaChannel& channel, tiTransportOwner& owner)
     : channel_(channel), owner_(owner), log_(*channel.GetLog()) {}
 
-uint32_t tChannelPorts::AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp,
-                                         bool owned, bool ipv6) {
+uint32_t tChannelPorts::AllocUDPReceiver(const char* localAddress, bool hostKnown, uint16_t port,
+                                         bool noRtcp, bool owned, bool ipv6) {
     const tLogScope scope(
         &log_, kLogFull, "%s: tMediaChannel::AllocUDPReceiver(ip=%s,port=%u,rtcp=%d,ipv6=%d)",
         channel_.GetName(), localAddress ? localAddress : "none", port, !noRtcp, ipv6);
@@ -50,7 +50,8 @@ uint32_t tChannelPorts::AllocUDPReceiver(const char* localAddress, uint16_t port
     receiverOwned_ = false;
     receiver_.reset();
     const uint32_t result =
-        CreatePreUdpTransport(receiver_, owner_, localAddress, port, !noRtcp, ipv6);
+        hostKnown ? CreatePreUdpTransport(receiver_, owner_, localAddress, port, !noRtcp, ipv6)
+                  : uint32_t{ZEL_NO_HOST};
     if (!receiver_) {
         log_.Print(kLogErrors,
                    "%s: tMediaChannel::AllocUDPReceiver: Failed to allocated port(s) %u at %s",

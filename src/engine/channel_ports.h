@@ -14,8 +14,8 @@ class tChannelPorts final : private tiTransportErrorListener {
 public:
     tChannelPorts(tMediaChannel& channel, tiTransportOwner& owner);
 
-    uint32_t AllocUDPReceiver(const char* localAddress, uint16_t port, bool noRtcp, bool owned,
-                              bool ipv6);
+    uint32_t AllocUDPReceiver(const char* localAddress, bool hostKnown, uint16_t port, bool noRtcp,
+                              bool owned, bool ipv6);
     uint32_t ReleaseUDPReceiver();
     uint32_t GetUDPReceiver(uint16_t* rtpPort, uint16_t* rtcpPort);  // null is fine
     uint32_t SetTOS(uint32_t tos);

@@ -6,7 +6,7 @@
 #include "zelaudiolib.h"
 
 // Puts addresses in the place of a transport's host names. Made before any lock is taken: a slow
-// name server then holds up this start alone, and no other export. The texts live here.
+// name server then holds up this export alone, and no other. The texts live here.
 class tHostLookup {
 public:
     explicit tHostLookup(tZelTransport& transport);
