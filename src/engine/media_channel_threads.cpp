@@ -27,8 +27,10 @@ void tMediaChannel::EncodeThreadProc(Event& stop) {
 void tMediaChannel::SendThreadProc(Event& stop) {
     const tLogScope scope(&log_, kLogFull, "%s: tMediaChannel::SendThreadProc()", GetName());
     SetThreadPriority(ThreadPriority::Highest);
-    uint32_t lastSend = Clock::System().TickMs();
-    uint32_t lastTick = lastSend;
+    uint32_t lastTick = Clock::System().TickMs();
+    // Routers let nobody in before something has left: who joins muted sends a keep-alive at once.
+    constexpr uint32_t kFirstPacketMs = 100;  // who isn't muted needs none
+    uint32_t lastSend = lastTick + kFirstPacketMs - keepAliveMs_;
     bool heldBack = false;  // the queue's event stays set while its pacer lets nothing out
     for (bool running = true; running;) {
         const int signalled =

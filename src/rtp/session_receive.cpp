@@ -29,6 +29,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     tSessionPeer* const peer = Unpack(packet, sender, mark, now);
     FollowPartner(data, sender, now);
     if (peer == nullptr) return false;
+    destination_.OnSource(peer->ssrc, sender);
     peers_.OnHeard(*peer, now);
     peer->OnPacket(sender, now);
     if (IsMedia(packet.codecType)) {

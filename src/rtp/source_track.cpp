@@ -40,7 +40,7 @@ bool tSourceTrack::HasMoved(const RTP_Address& from, const Number& number, uint3
 
 bool tSourceTrack::GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t longEnough,
                           uint32_t now) {
-    if (!numbered_ || StepTo(sequence) <= 0 || IsWrong(sequence, now)) return false;
+    if (numbered_ ? StepTo(sequence) <= 0 || IsWrong(sequence, now) : heard_ == 0) return false;
     if (goesOn_ && from == elsewhere_) {
         return sequence != first_ && now - firstTick_ >= longEnough;
     }

@@ -24,7 +24,10 @@ public:
     void OnPacket(const RTP_Address& from, uint32_t now);  // from home, or its new one
     void OnNumber(uint16_t sequence, uint32_t now);
 
-    bool IsNewest(uint16_t sequence) const { return numbered_ && sequence == sequence_; }
+    // Who was heard but has no number yet, as he joined muted, may go on with any.
+    bool IsNewest(uint16_t sequence) const {
+        return numbered_ ? sequence == sequence_ : heard_ != 0;
+    }
     // More than the source can have sent since the newest, and no late one either.
     bool IsWrong(uint16_t sequence, uint32_t now) const;
 
@@ -44,7 +47,7 @@ private:
     }
 
     RTP_Address home_;
-    uint32_t heard_ = 0;
+    uint32_t heard_ = 0;  // 0: never
     bool numbered_ = false;
     uint16_t sequence_ = 0;  // the newest
     uint32_t sequenceTick_ = 0;

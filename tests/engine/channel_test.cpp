@@ -1,5 +1,7 @@
 // What a client can ask of its channels, and what it hears from them, through the public interface.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
 #include <algorithm>
 #include <array>
@@ -13,6 +15,27 @@
 #include "engine/video_kit.h"
 #include "engine/wire.h"
 #include "support/watchdog.h"
+
+namespace {
+
+// A name server that says nothing until it's told to.
+struct {
+    const char* const host = "silent.invalid";
+    std::atomic<bool> isAsked{false}, mayAnswer{false}, gaveUp{false};
+} silentServer;
+
+}  // namespace
+
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                           addrinfo** found) {
+    static const auto real =
+        reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!name || std::strcmp(name, silentServer.host) != 0)
+        return real(name, service, hints, found);
+    silentServer.isAsked = true;
+    silentServer.gaveUp = !WaitFor([] { return silentServer.mayAnswer.load(); }, 3000);
+    return EAI_NONAME;
+}
 
 namespace {
 
@@ -145,6 +168,26 @@ TEST_F(Channels, StartRightAfterEveryRefusal) {
     EXPECT_EQ(ZelaudioStartChannel(end.channel, &start), 0u);
     const tZelAppRtcp report{};
     EXPECT_EQ(ZelApp_RTCPSend(end.channel, &report), 15u);
+}
+
+TEST_F(Channels, AloneWaitForANameServer) {
+    const WireEnd end;
+    tZelAudioStart start{};
+    start.transport.kind = ZEL_TRANSPORT_UDP;
+    start.transport.to.udp.remote_host = silentServer.host;
+    start.transport.to.udp.remote_port = 9;
+    const std::function<uint32_t()> calls[] = {
+        [&] { return ZelaudioStartChannel(end.channel, &start); },
+        [&] { return ZelaudioAllocUDPReceiver(end.channel, silentServer.host, 0, 0, 0); }};
+    for (const auto& call : calls) {
+        silentServer.isAsked = silentServer.mayAnswer = false;
+        std::thread caller([&] { EXPECT_EQ(call(), 29u); });
+        EXPECT_TRUE(WaitFor([] { return silentServer.isAsked.load(); }));
+        EXPECT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
+        EXPECT_FALSE(silentServer.gaveUp) << "the mute had to wait";
+        silentServer.mayAnswer = true;
+        caller.join();
+    }
 }
 
 // Bytes on the wire are those of the packet with all bits turned, and one more.
@@ -457,6 +500,15 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     uint8_t muted = 1;
     EXPECT_EQ(ZelaudioGetMute(end.channel, &muted), 0u);
     EXPECT_EQ(muted, 0);
+
+    // Behind a router, who joins muted hears nobody before something has left.
+    end.TakeSent();
+    ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
+    tZelAudioStart start = end.StartRecord();
+    start.keep_alive = 15;
+    ASSERT_EQ(ZelaudioStartChannel(end.channel, &start), 0u);
+    EXPECT_TRUE(
+        WaitFor([&] { return std::ranges::any_of(end.TakeSent(), &SentPacket::IsRtp); }, 3000));
 }
 
 TEST_F(Channels, SendNothingThatWasSaidBeforeTheyStarted) {

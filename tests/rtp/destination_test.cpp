@@ -30,7 +30,8 @@ Bytes Voice(uint32_t ssrc, uint16_t sequence) {
            Big32(ssrc) + Bytes{1};
 }
 
-// We speak all the time; the partner speaks, or is muted and sends keep-alives.
+// We speak all the time; the partner speaks, or is muted and sends keep-alives, or reports of rates
+// instead for as long as he hears us.
 class Call {
 public:
     explicit Call(bool isCiphered, bool isMuted = false) : isMuted(isMuted) {
@@ -48,6 +49,10 @@ public:
             if (!isMuted) {
                 ++sequence;
                 partner.Send(CT_G729, sequence, sequence * 160u, {1});
+                silence_ = 0;
+            } else if (reportsRates && heard != reportedOn_) {
+                reportedOn_ = heard;
+                partner.Send(TAV_STAT, uint16_t(heard), 0, {1});
                 silence_ = 0;
             } else if ((silence_ += 20) >= kKeepAliveMs) {
                 partner.session.SendKeepAlive();
@@ -71,6 +76,7 @@ public:
     SessionEnd partner{clock, 2, kNamed.ipv4};
     const uint32_t ssrc = partner.session.GetSSRC();
     bool isMuted;
+    bool reportsRates = false;
     bool isThere = true;  // the partner; else he has not answered yet
     uint16_t sequence = 0;
     std::function<void(const Bytes&)> overtake = [](const Bytes&) {};
@@ -114,6 +120,7 @@ private:
     TestCipher cipher_;
     std::deque<Datagram> onTheWay_;
     uint32_t silence_ = 0;
+    int reportedOn_ = 0;
     uint16_t ours_ = 0;
 };
 
@@ -131,8 +138,8 @@ void SpeakFromNamed(Call& call) {
     call.Receive(kNamed, Voice(kHisOwn, 1));
 }
 
-void ReportFromNamed(Call& call) {
-    call.ReceiveRtcp(RtcpOf(kNamed), FromHex("81 C9 00 07") + Big32(kHisOwn) +
+void ReportFromNamed(Call& call, uint32_t ssrc = kHisOwn) {
+    call.ReceiveRtcp(RtcpOf(kNamed), FromHex("81 C9 00 07") + Big32(ssrc) +
                                          Big32(call.us.session.GetSSRC()) + Bytes(20));
 }
 
@@ -186,6 +193,11 @@ const Stranger kStrangers[] = {
          call.us.session.Reset();
          call.us.SendTo(kNamed);
          GoOnElsewhere(call, kHisOwn, 1);
+     }},
+    {"knows the SSRC of a partner who has only reported", false, false,
+     [](Call& call) {
+         ReportFromNamed(call, call.ssrc);
+         GoOnElsewhere(call, call.ssrc, 1);
      }},
     {"knows the SSRC, and tries all numbers", false, true,
      [](Call& call) {
@@ -284,16 +296,29 @@ TEST(Destination, FollowsThePartner) {
 }
 
 TEST(Destination, FollowsWhoHasJoinedMuted) {
-    for (const bool isCiphered : {false, true}) {
-        SCOPED_TRACE(isCiphered);
-        Call call(isCiphered, true);
+    constexpr uint32_t kUntilKeepAliveMs = Call::kKeepAliveMs + 200;
+    const struct {
+        const char* what;
+        bool isCiphered, reportsRates;
+        uint32_t mutedMs;  // over there
+        bool isFollowedMuted;
+    } cases[] = {
+        {"reports no rates", false, false, kUntilKeepAliveMs, true},
+        {"with a cipher, when anybody could have repeated it", true, false, kUntilKeepAliveMs,
+         false},
+        {"reports rates", false, true, kUntilKeepAliveMs, true},
+        {"reports rates, and speaks soon", false, true, 1000, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Call call(c.isCiphered, true);
+        call.reportsRates = c.reportsRates;
         // Routers give RTCP a port of its own, and he reports before he speaks.
         call.ReceiveRtcp(kNeighbour, FromHex("80 C9 00 01") + Big32(call.ssrc));
         call.Run(Call::kKeepAliveMs + 1000);
         call.partner.address = kMoved;
-        call.Run(Call::kKeepAliveMs);
-        // With a cipher anybody could have repeated it.
-        EXPECT_EQ(call.us.destination, isCiphered ? kNamed : kMoved);
+        call.Run(c.mutedMs);
+        EXPECT_EQ(call.us.destination, c.isFollowedMuted ? kMoved : kNamed);
         call.isMuted = false;
         call.Run(400);
         EXPECT_EQ(call.us.destination, kMoved);
