@@ -545,14 +545,16 @@ typedef struct tZelVideoStart {
  * channel follows:
  *
  * - Who speaks is heard, and hears, after a gap of about a second.
- * - Who is muted hears again at his next keep-alive; with a cipher, when he speaks again.
- * - Not followed are relays and mixers, who changes his SSRC, and without a cipher who hasn't yet
- *   reported on what he hears, by RTCP or for the rate. Other makers' ends may follow nobody.
- *   Then stop the channel, and start it with the new address.
+ * - Who is muted hears again at his next keep-alive, and with `keep_alive` 0 only when he speaks;
+ *   with a cipher, when he speaks again.
+ * - Not followed are relays and mixers, who changes his SSRC, without a cipher who hasn't yet
+ *   reported on what he hears, by RTCP or for the rate, and with a cipher who joined muted and
+ *   moves before his first keep-alive. Other makers' ends may follow nobody. Then stop the channel,
+ *   and start it with the new address.
  *
  * Without a cipher, whoever has seen a call's packets can draw it to himself while the partner is
- * silent. And a relay's only member looks like a partner: the call follows him when he goes on from
- * an address of his own. */
+ * silent; while he has been muted since he joined, his SSRC is enough. And a relay's only member
+ * looks like a partner: the call follows him when he goes on from an address of his own. */
 
 /* Connects the channel to the network, the devices and its threads. 27 when it is started already.
  * After a failure the channel can be started again. Sound needs a microphone (else 24), unless
