@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr int kFarthest = 100;        // in sequence, with losses and in any order
-constexpr uint32_t kUsefulMs = 1000;  // later the first packet would only hold the others up
+constexpr int kFarthest = 100;       // in sequence, with losses and in any order
+constexpr int32_t kUsefulMs = 1000;  // later the first packet would only hold the others up
 constexpr int32_t kSilentMs = 1000;
 
 }  // namespace
@@ -34,7 +34,9 @@ tNewcomers::Answer tNewcomers::Judge(const RTP_Packet& packet, tPooledPacket& fi
         Keep(packet, *place);
         return Answer::Waits;
     }
-    if (packet.arrivalTime - place->arrival <= kUsefulMs) first = std::move(place->packet);
+    // Signed: they may have arrived the other way round.
+    if (static_cast<int32_t>(packet.arrivalTime - place->arrival) <= kUsefulMs)
+        first = std::move(place->packet);
     *place = {};
     known_[packet.source] = packet.arrivalTime;
     return Answer::Welcome;

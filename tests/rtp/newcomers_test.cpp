@@ -38,6 +38,7 @@ TEST_F(Newcomers, AreWelcomeWithTheirSecondPacket) {
     } cases[] = {
         {"in order", 65535, 0, 20, Answer::Welcome, true},
         {"the other way round", 8, 7, 1, Answer::Welcome, true},
+        {"with a time that was rounded", 7, 8, uint32_t(-1), Answer::Welcome, true},
         {"after losses", 7, 20, 260, Answer::Welcome, true},
         {"after a silence", 7, 8, 4000, Answer::Welcome, false},
         {"the same again", 7, 7, 20, Answer::Waits, false},
