@@ -163,11 +163,11 @@ void tOutgoingQueue::AddSentBytes(uint32_t bytes) {
     const tLockGuard guard(lock_);
     const uint32_t now = clock_.TickMs();
     pacer_.AddMade({now, bytes, true}, OldestWaiting());
-    pacer_.NoteLoss(now);
+    pacer_.OnSentAgain(now);
     if (delayed_) pacer_.AddCredit(bytes);
 }
 
 void tOutgoingQueue::OnKeyRequest() {
     const tLockGuard guard(lock_);
-    pacer_.NoteLoss(clock_.TickMs());
+    pacer_.OnKeyRequest(clock_.TickMs());
 }

@@ -9,7 +9,6 @@ constexpr uint32_t kHistoryMs = 1000;
 constexpr uint32_t kMinimumSpanMs = 500;
 // Small packets so far apart fit beside the voice on a line of 64 kbit/s.
 constexpr uint32_t kLongestWaitMs = 300;
-constexpr uint32_t kOneLossMs = 30'000;           // what is lost within this time counts as one
 constexpr uint32_t kBitsPerSecondAndMore = 9200;  // from bytes per ms, 15 % above what was made
 
 }  // namespace
@@ -88,7 +87,7 @@ bool tSendPacer::Release(uint32_t now, const Item* waiting) {
 
 bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
     constexpr uint32_t kAtOnceMs = 60, kPatienceMs = 400;
-    if (fixedRate_ == 0 || !IsTight(now)) return true;
+    if (fixedRate_ == 0 || GetTightMs(now) == 0) return true;
     uint64_t rate = uint64_t{fixedRate_} * 6 / 5;
     // A codec that makes more than it is meant to must not fall ever further behind.
     if (now - waiting.tick > kPatienceMs) rate = std::max<uint64_t>(rate, MeasuredRate());
@@ -99,16 +98,22 @@ bool tSendPacer::ReleaseFixed(uint32_t now, const Item& waiting) {
     return true;
 }
 
-void tSendPacer::NoteLoss(uint32_t now) {
-    if (losses_ == 0 || now - lostAt_ > kOneLossMs) ++losses_;
-    lostAt_ = now;
+void tSendPacer::OnSentAgain(uint32_t now) {
+    tightUntil_ = now + GetTightMs(now) + 3000;
 }
 
-bool tSendPacer::IsTight(uint32_t now) const {
-    return losses_ > 1 || (losses_ == 1 && now - lostAt_ <= kOneLossMs);
+// Requests are repeated until one gets through.
+void tSendPacer::OnKeyRequest(uint32_t now) {
+    tightUntil_ = now + std::max(GetTightMs(now), 30'000u);
+}
+
+uint32_t tSendPacer::GetTightMs(uint32_t now) {
+    if (tightUntil_ && static_cast<int32_t>(*tightUntil_ - now) <= 0) tightUntil_.reset();
+    return tightUntil_ ? *tightUntil_ - now : 0;
 }
 
 void tSendPacer::Restart() {
+    tightUntil_.reset();
     debt_ = 0;
     credit_ = 0;
     started_ = false;

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 // Decides when the next queued packet may leave: by the rate that is meant, without one by that at
@@ -26,22 +27,23 @@ public:
     // The same for packets that are made at a fixed rate. They leave at once until something is
     // asked for again, packets or a key picture: then the line is perhaps hardly faster than the
     // rate. A picture of usual size still leaves at once, a larger one, such as a key picture,
-    // little faster than the rate. The first time this ends after 30 s without a loss, as who has
-    // just come asks, too; the second time it stays so.
+    // little faster than the rate. This lasts for 30 s after a request for a key picture, and 3 s
+    // more for each packet that is sent again: any line loses one now and then.
     // What is sent again has no share in the rate: pictures that waited for it would come late, and
     // on a jittering line it's half as much as they are.
     bool ReleaseFixed(uint32_t now, const Item& waiting);
-    void NoteLoss(uint32_t now);  // something is asked for again
+    void OnSentAgain(uint32_t now);
+    void OnKeyRequest(uint32_t now);
 
     void SetFixedRate(uint32_t rate) { fixedRate_ = rate; }  // bit/s of payload; 0: any
     void SetMeantRate(uint32_t rate) { meantRate_ = rate; }  // bit/s of payload; 0: any
-    void Restart();                                          // keeps the history
+    void Restart();                                          // keeps what was made and the rates
 
 private:
     void Trim(uint32_t now, const Item* waiting);
     uint32_t MeasuredRate() const;  // bits per second with a margin; 0 without enough history
     uint64_t ReleaseRate(uint32_t waitedMs, bool isNew) const;
-    bool IsTight(uint32_t now) const;
+    uint32_t GetTightMs(uint32_t now);  // for how much longer
     const Item& Oldest() const { return made_[first_]; }
     const Item& Newest() const { return made_[(first_ + count_ - 1) % made_.size()]; }
 
@@ -57,7 +59,6 @@ private:
     uint32_t meantRate_ = 0;
 
     uint32_t fixedRate_ = 0;
-    uint32_t losses_ = 0;
-    uint32_t lostAt_ = 0;  // the last one
-    uint64_t debt_ = 0;    // bits that left sooner than at the fixed rate
+    std::optional<uint32_t> tightUntil_;
+    uint64_t debt_ = 0;  // bits that left sooner than at the fixed rate
 };

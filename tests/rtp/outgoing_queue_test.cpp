@@ -134,10 +134,16 @@ TEST_F(OutgoingQueue, AtAFixedRateLargePicturesAreSpreadOutWhereTheyGetLost) {
     clock.Advance(30'000);
     EXPECT_EQ(send(30), 0u) << "somebody had only just come";
 
-    queue.AddSentBytes(1000);
+    for (int losses = 0; losses < 20; ++losses) queue.AddSentBytes(1000);
     EXPECT_NEAR(send(30), kSpread, 12);
-    clock.Advance(100'000);
-    EXPECT_NEAR(send(30), kSpread, 12) << "it happened again";
+    clock.Advance(50'000);
+    EXPECT_NEAR(send(30), kSpread, 12) << "it lost much";
+    clock.Advance(10'000);
+    EXPECT_EQ(send(30), 0u);
+
+    queue.OnKeyRequest();
+    queue.Flush();
+    EXPECT_EQ(send(30), 0u) << "another call";
 
     // What is sent again holds up nothing.
     clock.Advance(1000);
