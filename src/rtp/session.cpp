@@ -137,7 +137,12 @@ void tSession::SetListener(tiSessionListener* listener) {
 void tSession::SetTransport(tTransport* transport, bool rtcpEnabled) {
     tLockGuard guard(lock_);
     transport_ = transport;
-    destination_ = tDestination(transport ? transport->GetRemote() : RTP_Address());
+    const RTP_Address remote = transport ? transport->GetRemote() : RTP_Address();
+    destination_ = tDestination(remote);
+    if (transport && remote != named_) {
+        former_ = remote.kind == RTP_Address::kClient ? RTP_Address() : named_;
+        named_ = remote;
+    }
     rtcpEnabled_ = rtcpEnabled;
 }
 

@@ -191,6 +191,7 @@ private:
     bool FollowSource(const RTP_Packet& packet, const RTP_Address& sender, uint32_t now);
     void FollowPartner(std::span<const uint8_t> packet, const RTP_Address& sender, uint32_t now);
     void Redirect();
+    bool IsFormerPartner(RTP_Address sender, bool rtcp) const;
     void Dispatch(RTP_Packet& packet);
     void TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t> data);
     void HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now);
@@ -232,6 +233,8 @@ private:
     tSessionLibrary library_;
     tSessionPeers peers_;
     tDestination destination_;
+    RTP_Address named_;   // by the client, for this call or else the last one
+    RTP_Address former_;  // for the call before, where somebody may still be sending
     tSessionCipher cipher_;
     tSentPackets sent_;
     tSentReports sentReports_;

@@ -8,7 +8,7 @@
 
 bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs) {
     tLockGuard guard(lock_);
-    if (!library_.IsOpen()) return false;
+    if (!library_.IsOpen() || IsFormerPartner(sender, false)) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     if (destination_.OnDatagram(sender, now)) Redirect();
@@ -50,6 +50,11 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     packet.isFromElsewhere = video_ && destination_.IsOtherHost(sender);
     Dispatch(packet);
     return true;
+}
+
+bool tSession::IsFormerPartner(RTP_Address sender, bool rtcp) const {
+    if (rtcp) --sender.port;
+    return former_.kind != RTP_Address::kClient && sender == former_;
 }
 
 bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
@@ -163,7 +168,7 @@ void tSession::OnReportOnUs(uint32_t ssrc) {
 
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
-    if (!library_.IsOpen()) return false;
+    if (!library_.IsOpen() || IsFormerPartner(sender, true)) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     data = cipher_.DecryptRtcp(data);

@@ -102,7 +102,7 @@ uint32_t tUdpTransport::OpenLocal(const tTransportParams& params) {
     return 0;
 }
 
-uint32_t tUdpTransport::Attach(const tTransportParams& params, const tPreUdpTransport* reserved) {
+uint32_t tUdpTransport::Attach(const tTransportParams& params, tPreUdpTransport* reserved) {
     if (!reserved || params.remotePort == 0) return ZEL_INVALID;
     const tPortPair& ports = reserved->Ports();
     if (ports.address.Family() != (params.ipv6 ? AF_INET6 : AF_INET)) return ZEL_INVALID;
@@ -114,6 +114,13 @@ uint32_t tUdpTransport::Attach(const tTransportParams& params, const tPreUdpTran
     pair.ports = ports;
     if (!PreparePair(pair)) return ZEL_NO_TRANSPORT;
     pairCount_ = 1;
+    reserved_ = reserved;
+    if (const auto lastCall = reserved->GetUsedUntil()) {
+        // The other end went on until it heard of the end, and then said goodbye. Later it's in
+        // this call, perhaps before us.
+        constexpr uint32_t kPartingMs = 1000;
+        callBegins_ = *lastCall + std::min(clock_.TickMs() - *lastCall, kPartingMs);
+    }
     return 0;
 }
 
@@ -160,7 +167,7 @@ bool tUdpTransport::PreparePair(Pair& pair) {
                       name_.c_str(), NameOf(kind), socket, errno);
         return false;
     }
-    SetArrivalTimes(pair.ports.rtp, true);
+    for (const Kind kind : {kRtp, kRtcp}) SetArrivalTimes(pair.Socket(kind), true);
     // Video comes in bursts.
     const bool isVideo = owner_.IsVideo();
     RaiseBuffer(pair, "send", isVideo ? 524288 : 32768, GetSendBufferSize, SetSendBufferSize);
@@ -203,6 +210,7 @@ void tUdpTransport::Close() {
     pairCount_ = 0;
     sending_ = 0;
     routeSource_.reset();
+    if (reserved_) std::exchange(reserved_, nullptr)->GiveBack(clock_.TickMs());
     LogPrintfSafe(log_, kLogFull, "%s: closed", name_.c_str());
 }
 
@@ -358,6 +366,7 @@ void tUdpTransport::ReceiveFromPair(uint32_t index, Kind kind, uint32_t now) {
             break;
     }
     if (length == 0 || from.Family() != local_.Family()) return;
+    if (callBegins_ && waitedMs > now - *callBegins_) return;
     const std::span data(buffer.data(), length);
     const RTP_Address sender = ToRtpAddress(from);
     if (kind == kRtp ? owner_.OnRtpPacket(sender, data, waitedMs)

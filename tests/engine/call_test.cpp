@@ -174,6 +174,39 @@ TEST_F(Call, FollowsThePartnerToANewPort) {
     for (const size_t call : all) EXPECT_TRUE(follows(call)) << kinds[call].what;
 }
 
+TEST_F(Call, HearsNothingOfTheOneBeforeOnTheSamePorts) {
+    const Leg a = MakeLeg(), b = MakeLeg(), c = MakeLeg();
+    ASSERT_EQ(Start(a, b), 0u);
+    ASSERT_EQ(Start(b, a), 0u);
+    Sleep(1000);
+    ZelaudioStopChannel(a.channel);
+    Sleep(300);  // b speaks into a's port, and then says goodbye there
+    ZelaudioStopChannel(b.channel);
+    Sleep(1200);
+    Notifications notifications;
+    ASSERT_EQ(Start(a, b), 0u);
+    ASSERT_EQ(Start(b, a), 0u);
+    Sleep(kKeepsUp ? 700 : 3000);
+    EXPECT_EQ(notifications.CodesOf(a.channel),
+              (std::vector<uint32_t>{ZEL_EVENT_STARTED, ZEL_EVENT_JOINED, ZEL_EVENT_FIRST_JOINED}));
+
+    // Now b goes on, and somebody else is called.
+    const auto countOthers = [&] {
+        uint32_t others[4], count = 4;
+        EXPECT_EQ(ZelaudioEnumParticipants(a.channel, &count, others, 0), 0u);
+        return count;
+    };
+    EXPECT_EQ(countOthers(), 1u);
+    ZelaudioStopChannel(a.channel);
+    Sleep(1200);
+    ASSERT_EQ(Start(a, c), 0u);
+    Sleep(300);
+    EXPECT_EQ(countOthers(), 0u);
+    ZelaudioStopChannel(a.channel);
+    ASSERT_EQ(Start(a, b), 0u);
+    EXPECT_TRUE(WaitFor([&] { return countOthers() == 1; }));
+}
+
 TEST_F(Call, TakesNothingFromTheHeapForAPacket) {
     if (!AllocationCounter::IsActive()) GTEST_SKIP();
     const Leg a = MakeLeg(), b = MakeLeg();
