@@ -49,7 +49,7 @@ void tArs::SetState(bool on) {
     if (stream_.on == on) return;
     LogPrintfSafe(log_, kLogFull, "ARS: Stream 1 state is %s", on ? "set" : "reset");
     stream_.on = on;
-    if (on) controller_.ResetGrowth();
+    if (on) controller_.ForgetLine();
 }
 
 void tArs::SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile) {
@@ -73,6 +73,7 @@ void tArs::SetAnalysisEnabled(bool on) {
 }
 
 void tArs::SetRate(uint32_t now, uint32_t rate) {
+    controller_.ForgetLine();
     const uint32_t current = controller_.GetCurrentRate();
     LogPrintfSafe(log_, kLogFull, "ARS: New rate %u is set,%s current rate %u", rate,
                   rate == current ? ", but it's equal to" : "", current);

@@ -34,9 +34,11 @@ tArsController::tArsController(tArsStream& stream, tArsSlots<tArsParticipant>& p
       holdPeriod_(random_.Between(20000, 10000)),
       lastInterruption_(now - kInterruptionMs) {}
 
-void tArsController::ResetGrowth() {
+void tArsController::ForgetLine() {
     referenceRate_ = lastRaisedRate_ = growthSteps_ = goodRate_ = 0;
     referenceReady_ = lineKnown_ = false;
+    stream_.tooMuchSince.reset();
+    stream_.feedbackCount = 0;
 }
 
 void tArsController::SetState(uint32_t now, State state) {

@@ -35,7 +35,7 @@ public:
 
     bool IsRising() const { return state_ == State::RateUp; }
     void NoteInterruption(uint32_t now) { lastInterruption_ = now; }
-    void ResetGrowth();
+    void ForgetLine();  // for a rate that somebody sets, and a new call
 
 private:
     enum class State { OnHold, RateUp };

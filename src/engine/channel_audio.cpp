@@ -105,10 +105,12 @@ void tChannelAudio::Stop() {
 
 void tChannelAudio::Reset() {
     decoder_->Start();
-    loss_ = 0;
+    loss_ = lineFull_ = 0;
     feed_->Reset();
     // Numbers go on: ciphers take a number that comes again for a packet played back.
     encoder_->Reset(true, 0, 0, true);
+    const tLockGuard session(session_.GetLock());
+    rateControl_->SetRate(Clock::System().TickMs(), ars_.start_rate);
 }
 
 uint32_t tChannelAudio::SetMute(bool mute) {

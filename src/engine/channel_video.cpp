@@ -117,7 +117,10 @@ void tChannelVideo::Stop() {
 
 void tChannelVideo::Reset() {
     views_.Clear();
+    engine_.GetVideo().GetFramePool().Flush();  // as a camera does that stops
     encoder_->Reset();
+    const tLockGuard session(session_.GetLock());
+    rateControl_->SetRate(Clock::System().TickMs(), ars_.start_rate);
 }
 
 uint32_t tChannelVideo::StartSending() {

@@ -207,6 +207,10 @@ TEST_F(ArsVideo, GrowsWhileAllArrivesAndGivesWayToLosses) {
     Report();
     EXPECT_LE(channel_.mode.bitrate, grown * 7 / 8);
     EXPECT_EQ(channel_.refreshes, 1);
+
+    rateControl_.SetRate(now_, 300000);
+    Run(15000);
+    EXPECT_GE(channel_.mode.bitrate, grown) << "another call begins anew";
 }
 
 TEST_F(ArsVideo, CountsTheLossesOfEachReceiverForItself) {

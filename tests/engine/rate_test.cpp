@@ -82,6 +82,9 @@ TEST_F(Rate, OfSpeechFallsUntilItFitsAndTheCallGoesOn) {
         const auto after = count();
         EXPECT_GT(after.first - before.first, 6u);  // at the lowest rate packets are long
         EXPECT_LE(after.second - before.second, (after.first - before.first) / 4);
+
+        ASSERT_EQ(ZelaudioStopChannel(a.channel), 0u);
+        EXPECT_EQ(GetMode(a), 5u) << "for the next call";
     }
     EXPECT_EQ(ZelExit(), 0u);
 }

@@ -366,6 +366,19 @@ TEST_F(BuiltInCall, FollowsANewSizeOnBothSides) {
     }));
 }
 
+// The camera goes on for the other one.
+TEST_F(BuiltInCall, KeepsNoPicturesOfAnEndThatStops) {
+    if (!kIsPlainMemory) GTEST_SKIP() << "freed memory is kept";
+    tVideoRenderParams target = screen_.Target();
+    target.width = 3840;
+    target.height = 2160;
+    ASSERT_EQ(ZelVideoSetRenderParams(b_.channel, screen_.Get().participant, &target), 0u);
+    ASSERT_TRUE(WaitFor([&] { return screen_.Get().width == target.width; }));
+    const size_t before = MemoryInUse();
+    ASSERT_EQ(ZelVideoStopChannel(b_.channel), 0u);
+    EXPECT_LT(MemoryInUse() + 3840 * 2160 * 3, before);
+}
+
 TEST_F(BuiltInCall, ShowsSomebodyWhoJoinsLateAPictureWithinASecond) {
     ASSERT_EQ(ZelVideoStopChannel(b_.channel), 0u);
     EXPECT_EQ(screen_.Get().closed, 1u);
@@ -932,6 +945,8 @@ TEST_F(BuiltInCall, AdaptsItsRate) {
     encoder.bit_rate = 1'500'000;
     EXPECT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
     EXPECT_LT(rate(), encoder.bit_rate) << "the rate isn't the client's";
+    ASSERT_EQ(ZelVideoStopChannel(a_.channel), 0u);
+    EXPECT_NEAR(rate(), rates.start_rate, rates.start_rate / 20) << "for the next call";
 }
 
 }  // namespace

@@ -234,6 +234,13 @@ TEST_F(QLEncoder, AsksForKeyPicturesOnceASecondUnlessForced) {
     encoder.SetParams({.fec = tFecScheme{}});
     encoder.ReportLoss();
     EXPECT_TRUE(AsksForKey());
+
+    encoder.Reset();  // for another call, in which nobody sees anything yet
+    clock.Advance(1000);
+    for (int joining = 0; joining < 2; ++joining, clock.Advance(300)) {
+        encoder.RequestIntra(false);
+        EXPECT_TRUE(AsksForKey());
+    }
 }
 
 TEST_F(QLEncoder, CodesNoMorePixelsThanAllowed) {

@@ -25,11 +25,11 @@ public:
 
     void OnKeyPicture(uint32_t now) {
         spacingMs_ = hadOne_ ? kSpacingMs : kFirstSpacingMs;
-        hadOne_ = true;
         lastTick_ = now;
         Forget();
+        hadOne_ = true;
     }
-    void Forget() { wanted_ = owed_ = false; }
+    void Forget() { wanted_ = owed_ = hadOne_ = false; }  // as before the first picture
 
 private:
     static constexpr uint32_t kSpacingMs = 1000;
