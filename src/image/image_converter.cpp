@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "image/colour_converters.h"
+#include "platform/thread.h"
 
 namespace {
 
@@ -23,7 +24,8 @@ bool tImageConverter::Init(const tImageFormat& source, const tImageFormat& desti
     source_ = source;
     destination_ = destination;
     stages_.clear();
-    initialised_ = AddStages(options);
+    initialised_ = false;
+    TryStep([&] { initialised_ = AddStages(options); });
     return initialised_;
 }
 

@@ -15,6 +15,7 @@
 #include "engine/wire.h"
 #include "platform/thread.h"
 #include "rtp/session_end.h"
+#include "support/x11_client.h"
 #include "video/receive/ql_decoder_impl.h"
 #include "video/receive/trace_codec.h"
 
@@ -175,6 +176,40 @@ TEST(Scarcity, ANewcomerIsShownAsSoonAsThereIsMemory) {
         views.Clear();
     }
     EXPECT_GT(failures, 2u);
+}
+
+TEST(Scarcity, AWindowShowsItsPicturesAsSoonAsThereIsMemory) {
+    if (!X11Client::IsWanted()) GTEST_SKIP() << "no X server";
+    const VirtualSound sound;
+    ASSERT_EQ(ZelInit(), 0u);
+    {
+        const NumberedPictures camera;
+        ASSERT_EQ(ZelVideoSetCaptureState(1), 0u);
+        X11Client client;
+        for (uint32_t failing = 1; failing < 40; ++failing) {
+            const xcb_window_t window = client.Open(320, 240);
+            tVideoRenderCreateParams params{};
+            params.window = window;
+            params.frame_rate = 50;
+            tVideoRenderEntry entry{};
+            entry.right = 320;
+            entry.bottom = 240;
+            uint32_t id = 0;
+            allocations = 0;
+            failingShare = failing;
+            const bool isOpen = ZelRenderCreate(&params, &id) == 0;
+            const bool isAdded = isOpen && ZelRenderAddParticipant(id, &entry) == 0;
+            Sleep(50);
+            failingShare = 0;
+            EXPECT_TRUE(isOpen || ZelRenderCreate(&params, &id) == 0) << failing;
+            EXPECT_TRUE(isAdded || ZelRenderAddParticipant(id, &entry) == 0) << failing;
+            EXPECT_TRUE(client.Await([&] { return client.GetPixel(window, 160, 120) != 0; }))
+                << failing;
+            EXPECT_EQ(ZelRenderDelete(id), 0u);
+            client.Destroy(window);
+        }
+    }
+    EXPECT_EQ(ZelExit(), 0u);
 }
 #endif
 

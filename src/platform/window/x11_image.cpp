@@ -51,7 +51,8 @@ tX11Image::~tX11Image() {
 }
 
 const tCanvas& tX11Image::Fit(tWindowSize size) {
-    if (canvas_.width == size.width && canvas_.height == size.height) return canvas_;
+    if (canvas_.pixels && canvas_.width == size.width && canvas_.height == size.height)
+        return canvas_;
     canvas_ = {nullptr, size.width, size.height, size.width * 4};
     const size_t bytes = size_t{canvas_.stride} * size.height;
     if (bytes > 0 && Reserve(bytes)) canvas_.pixels = shared_ ? shared_ : own_.data();

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr int kPaintAgainMs = 100;  // where memory was lacking
+
 // Of the client that made a resource, as the server numbers processes; 0 when it can't tell.
 uint32_t FindProcess(xcb_connection_t* connection, uint32_t resource) {
     const xcb_res_client_id_spec_t asked{resource, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
@@ -59,8 +61,12 @@ tWindowSurface::Result tX11Window::Attach(uintptr_t window, tiWindowEvents& even
 
 void tX11Window::Run(Event& stop) {
     BlockBrokenPipes();
-    connection_ = ConnectToServer();
-    result_ = Connect();
+    connection_ = nullptr;
+    result_ = Result::Failed;
+    TryStep([this] {
+        connection_ = ConnectToServer();
+        result_ = Connect();
+    });
     const bool serve = result_ == Result::Ok;
     connected_.Set();
     if (serve) ServeUntil(stop);
@@ -87,7 +93,7 @@ tWindowSurface::Result tX11Window::Connect() {
 
     size_ = tWindowSize{geometry->width, geometry->height};
     mapped_ = attributes->map_state != XCB_MAP_STATE_UNMAPPED;
-    exposed_ = destroyed_ = false;
+    exposed_ = destroyed_ = painted_ = false;
     invalid_ = true;
     wantedSize_ = tWindowSize{};
     message_ = nullptr;
@@ -142,7 +148,7 @@ void tX11Window::ServeUntil(Event& stop) {
     nextTimer_ = Clock::System().TickMs() + timerMs_;
     while (!stop.IsSet() && TakeEvents()) {
         RunTimer();
-        Draw();
+        TryStep([this] { Draw(); });
         xcb_flush(connection_);
         Wait(stop);
     }
@@ -187,7 +193,7 @@ void tX11Window::RunTimer() {
     nextTimer_ += timerMs_;
     // Ticks that were missed aren't made up for.
     if (static_cast<int32_t>(now - nextTimer_) >= 0) nextTimer_ = now + timerMs_;
-    events_->OnTimer();
+    TryStep([this] { events_->OnTimer(); });
 }
 
 void tX11Window::Draw() {
@@ -196,11 +202,13 @@ void tX11Window::Draw() {
         xcb_configure_window(connection_, window_,
                              XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, values);
     }
-    if (!mapped_ || image_->IsBusy() || !(invalid_ || exposed_)) return;
+    if (!mapped_ || image_->IsBusy() || !(invalid_ || exposed_ || !painted_)) return;
     const tCanvas& canvas = image_->Fit(size_);
-    if (invalid_.exchange(false) && canvas.pixels) events_->OnPaint(canvas);
-    exposed_ = false;
+    if (invalid_.exchange(false)) painted_ = false;
     if (!canvas.pixels) return;
+    if (!painted_) events_->OnPaint(canvas);
+    painted_ = true;
+    exposed_ = false;
     image_->Show();
     events_->OnShown();
 }
@@ -212,7 +220,7 @@ void tX11Window::Wait(Event& stop) {
     }
     const int timeout =
         timerMs_ == 0
-            ? -1
+            ? (painted_ || !mapped_ ? -1 : kPaintAgainMs)
             : std::max(static_cast<int32_t>(nextTimer_ - Clock::System().TickMs()), int32_t{0});
     pollfd waits[] = {{xcb_get_file_descriptor(connection_), POLLIN, 0},
                       {stop.Descriptor(), POLLIN, 0},

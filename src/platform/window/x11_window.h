@@ -51,6 +51,7 @@ private:
     bool mapped_ = false;
     bool exposed_ = false;
     bool destroyed_ = false;
+    bool painted_ = false;  // the canvas holds what was last asked for, unless memory is lacking
     uint32_t nextTimer_ = 0;
     const char* message_ = nullptr;
     xcb_atom_t messageAtom_ = XCB_ATOM_NONE;

@@ -53,9 +53,9 @@ tGraphicsTilePainter::~tGraphicsTilePainter() {
 }
 
 void tGraphicsTilePainter::Draw(const tCanvas& canvas, std::span<const tTile> tiles) {
+    uploaded_.resize(std::max(uploaded_.size(), tiles.size()));
     if (!library_.Use(context_)) return;
     if (Prepare(canvas)) {
-        uploaded_.resize(std::max(uploaded_.size(), tiles.size()));
         const auto isVisible = [&](const tTile& tile) {
             return tile.frame && ClipToCanvas(canvas, tile.place).right != 0;
         };
@@ -133,9 +133,10 @@ bool tGraphicsTilePainter::Upload(const tVideoFrameRef& frame, tUploaded& upload
 bool tGraphicsTilePainter::UploadRgb(const tVideoFrameRef& frame, tUploaded& uploaded) {
     const tImage& image = frame->image;
     if (uploaded.format != image) {
-        uploaded.format = image;
+        uploaded.format = {};
         const tImageFormat rgb = MakeImageFormat(kRgb32, image.width, image.height);
         if (!uploaded.toRgb.Init(image, rgb, {})) return false;
+        uploaded.format = image;
     }
     const auto picture = uploaded.toRgb.Convert(image.View());
     if (picture) UploadPlane(*picture, 0, uploaded.textures[0]);

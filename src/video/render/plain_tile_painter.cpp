@@ -8,7 +8,8 @@ void tPlainTilePainter::Draw(const tCanvas& canvas, std::span<const tTile> tiles
 }
 
 bool tPlainTilePainter::tWay::Prepare(const tImageFormat& picture, const tImageFormat& target) {
-    if (picture == from && target == to) return works;
+    if (works && picture == from && target == to) return true;
+    works = false;
     from = picture;
     to = target;
     const tImageConverter::tOptions options{.keepAspect = true};

@@ -1,6 +1,7 @@
 #include "video/render/video_render.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "base/owed_calls.h"
@@ -234,7 +235,13 @@ void tVideoRender::Arrange(tWindowSize window) {
 
 void tVideoRender::OnTimer() {
     const tLockGuard guard(lock_);
-    if (signals_.relayout.exchange(false)) SyncParticipants();
+    if (signals_.relayout.exchange(false)) {
+        try {
+            SyncParticipants();
+        } catch (const std::bad_alloc&) {
+            signals_.relayout = true;  // until there is memory
+        }
+    }
     if (NeedsRedraw()) window_->Invalidate();
 }
 
@@ -265,7 +272,11 @@ void tVideoRender::OnPaint(const tCanvas& canvas) {
     const tClientCallScope scope(ClientCall::Data);
     tPainting::current = &painting;
     TellClient(callbacks_.before_draw, painting);
-    painter_->Draw(canvas, tiles_);
+    try {
+        painter_->Draw(canvas, tiles_);
+    } catch (const std::bad_alloc&) {
+        signals_.newPicture = true;  // draws soon again
+    }
     TellTiles(painting);
     TellClient(callbacks_.after_draw, painting);
     tPainting::current = nullptr;
