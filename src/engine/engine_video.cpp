@@ -285,13 +285,21 @@ uint32_t tEngineVideo::SetUsualCaptureSize() {
 // ---- Capture ----
 
 uint32_t tEngineVideo::EnableCapture(bool on) {
+    bool opens = false;
+    WithCapture([&](tCaptureImpl& capture) {
+        // Who has pulled out his camera in a call must not be seen by another one.
+        opens = on && !capture.IsOpened() && !IsStarted();
+        return ZEL_OK;
+    });
+    if (opens) OpenDevice(nullptr);
     return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
         if (!on) {
             clientRunsIt_ = false;
             capture.Stop();
             return ZEL_OK;
         }
-        const uint32_t result = capture.IsStarted() ? uint32_t{ZEL_RUNNING} : capture.Start();
+        const uint32_t result =
+            capture.IsStarted() && !opens ? uint32_t{ZEL_RUNNING} : capture.Start();
         clientRunsIt_ |= result == ZEL_OK || result == ZEL_RUNNING;
         return result;
     });

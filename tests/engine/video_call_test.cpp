@@ -867,6 +867,7 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
     }));
     EXPECT_EQ(changes, 2);
     ZelVideoSetDeviceChangeNotification(nullptr, nullptr);
+    EXPECT_EQ(ZelVideoSetCaptureState(1), 18u) << "nobody has chosen the other one";
     // The call goes on with another one.
     Watcher watcher;
     ZelVideoVideoDataHook_Register(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture, &watcher);
@@ -878,8 +879,7 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
 
 TEST_F(Cameras, MayComeBackAtOnce) {
     Notifications notifications;
-    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
-    ASSERT_EQ(ZelVideoSetCaptureState(1), 0u);
+    ASSERT_EQ(ZelVideoSetCaptureState(1), 0u) << "opens the first one";
     Unplug("Cam");
     // The camera notices, but the list isn't read before the folder is calm.
     for (int i = 0; i < 10; ++i, Sleep(30)) PlugIn("Other");
