@@ -97,7 +97,7 @@ void EncodeThroughLibrary(benchmark::State& state) {
     const auto code = [&](const tTestPicture& input) {
         const bool is_key = picture % kPictures == 0, keeps = picture % 2 == 0;
         VcEncEncode(handle, out, nullptr,
-                    {input.samples.data(), is_key ? -1 : 1, keeps ? 1 : -1, 40 * ++picture});
+                    {input.View(), is_key ? -1 : 1, keeps ? 1 : -1, 40 * ++picture});
     };
     for (int i = 0; i < kPictures; ++i) code(Input(i));
     const AllocationCounter allocations;

@@ -14,6 +14,8 @@ namespace {
 constexpr uint32_t kPiece = 256;
 using tBgrPiece = std::array<uint8_t, kPiece * 3>;
 
+constexpr uint32_t kUyyvyyLuma[] = {1, 2, 4, 5};  // in a group of six bytes
+
 bool CanConvert(const tPictureView& source, const tImage& destination) {
     return source.width == destination.width && source.height == destination.height &&
            IsWholePicture(source) && IsWholePicture(destination.View());
@@ -274,6 +276,41 @@ bool ConvertRGB24ToI420(const tPictureView& source, const tImage& destination) {
 
 bool ConvertRGB24SwapToI420(const tPictureView& source, const tImage& destination) {
     return ConvertFromPixels(kRgbToStudio, source, destination);
+}
+
+bool ConvertUyyvyyToI420(const tPictureView& source, const tImage& destination) {
+    if (!CanConvert(source, destination)) return false;
+    for (uint32_t y = 0; y < source.height; y += 2) {
+        const uint8_t* upper = Row(source, 0, y);
+        const uint8_t* lower = Row(source, 0, std::min(y + 1, source.height - 1));
+        const auto out = RowPair(destination, y);
+        for (uint32_t x = 0; x < source.width; ++x) {
+            const size_t group = size_t{x / 4} * 6, luma = group + kUyyvyyLuma[x % 4];
+            out.y[0][x] = upper[luma];
+            out.y[1][x] = lower[luma];
+            out.u[x / 2] = static_cast<uint8_t>((upper[group] + lower[group] + 1) >> 1);
+            out.v[x / 2] = static_cast<uint8_t>((upper[group + 3] + lower[group + 3] + 1) >> 1);
+        }
+    }
+    return true;
+}
+
+// Odd last pixels are repeated to fill their group.
+bool ConvertI420ToUyyvyy(const tPictureView& source, const tImage& destination) {
+    if (!CanConvert(source, destination)) return false;
+    const uint32_t last = source.width - 1;
+    for (uint32_t y = 0; y < source.height; ++y) {
+        const uint8_t *luma = Row(source, 0, y), *u = Row(source, 1, y / 2),
+                      *v = Row(source, 2, y / 2);
+        uint8_t* group = Row(destination, 0, y);
+        for (uint32_t x = 0; x <= last; x += 4, group += 6) {
+            const uint32_t left = x / 2, right = std::min(left + 1, last / 2);
+            group[0] = static_cast<uint8_t>((u[left] + u[right] + 1) >> 1);
+            group[3] = static_cast<uint8_t>((v[left] + v[right] + 1) >> 1);
+            for (uint32_t i = 0; i < 4; ++i) group[kUyyvyyLuma[i]] = luma[std::min(x + i, last)];
+        }
+    }
+    return true;
 }
 
 tConvertStage FindColorConverter(uint32_t from, uint32_t to) {

@@ -19,3 +19,7 @@ bool ConvertRGB24ToI420(const tPictureView& source, const tImage& destination);
 // The same for kRgb24 pictures whose bytes are R, G, B.
 bool ConvertI420ToRGB24Swap(const tPictureView& source, const tImage& destination);
 bool ConvertRGB24SwapToI420(const tPictureView& source, const tImage& destination);
+
+// For the video codec library, as cameras have no such pictures.
+bool ConvertUyyvyyToI420(const tPictureView& source, const tImage& destination);
+bool ConvertI420ToUyyvyy(const tPictureView& source, const tImage& destination);

@@ -7,19 +7,24 @@ namespace {
 constexpr uint32_t kPlanes = 3;
 
 bool IsPlanar(uint32_t format) {
-    return format == kI420 || format == kYuv422P || format == kYuv444P || format == kYv12;
+    return format <= kYuv411P || format == kYv12;
 }
 
-bool HasHalfWidthChroma(uint32_t format) {
-    return format == kI420 || format == kYuv422P || format == kYv12;
+// How often a plane is halved, of planar formats.
+uint32_t CountWidthHalvings(uint32_t format, uint32_t plane) {
+    if (plane == 0 || format == kYuv444P) return 0;
+    return format == kYuv410P || format == kYuv411P ? 2 : 1;
 }
 
-bool HasHalfHeightChroma(uint32_t format) {
-    return format == kI420 || format == kYv12;
+uint32_t CountHeightHalvings(uint32_t format, uint32_t plane) {
+    if (plane == 0) return 0;
+    if (format == kYuv410P) return 2;
+    return format == kI420 || format == kYv12 ? 1 : 0;
 }
 
-uint32_t HalfUp(uint32_t size) {
-    return size / 2 + size % 2;
+// Rounded up.
+uint32_t Halve(uint32_t size, uint32_t times) {
+    return static_cast<uint32_t>((uint64_t{size} + (1u << times) - 1) >> times);
 }
 
 }  // namespace
@@ -54,23 +59,24 @@ uint32_t GetImageBitsPerPixel(uint32_t format) {
 }
 
 uint32_t GetPlaneBitsPerPixel(uint32_t format, uint32_t plane) {
-    if (!IsPlanar(format) || plane >= kPlanes) return 0;
-    return plane > 0 && HasHalfWidthChroma(format) ? 4 : 8;
+    if (!IsPlanar(format) || plane >= kPlanes || GetImageBitsPerPixel(format) == 0) return 0;
+    return 8u >> CountWidthHalvings(format, plane);
 }
 
 uint32_t GetPlaneRows(uint32_t format, uint32_t plane, uint32_t height) {
     if (plane == 0) return height;
     if (!IsPlanar(format) || plane >= kPlanes) return 0;
-    return HasHalfHeightChroma(format) ? HalfUp(height) : height;
+    return Halve(height, CountHeightHalvings(format, plane));
 }
 
 uint32_t GetPlaneRowBytes(uint32_t format, uint32_t plane, uint32_t width) {
     if (IsPlanar(format)) {
         if (plane >= kPlanes) return 0;
-        return plane > 0 && HasHalfWidthChroma(format) ? HalfUp(width) : width;
+        return Halve(width, CountWidthHalvings(format, plane));
     }
     if (plane > 0) return 0;
-    if (format == kYuy2 || format == kUyvy) return HalfUp(width) * 4;
+    if (format == kYuy2 || format == kUyvy) return Halve(width, 1) * 4;
+    if (format == kUyyvyy) return Halve(width, 2) * 6;
     return GetImageBitsPerPixel(format) / 8 * width;
 }
 
@@ -95,10 +101,11 @@ uint32_t GetImageBufferSize(uint32_t format, uint32_t width, uint32_t height, ui
 
 size_t GetImagePlaneOffset(const tImageFormat& image, uint32_t plane, uint32_t x, uint32_t y) {
     if (GetPlaneRowBytes(image.format, plane, 1) == 0) return 0;
-    if (plane > 0 && HasHalfHeightChroma(image.format)) y /= 2;
-    if (plane > 0 && HasHalfWidthChroma(image.format)) x /= 2;
+    if (IsPlanar(image.format)) {
+        return size_t{y >> CountHeightHalvings(image.format, plane)} * image.stride[plane] +
+               (x >> CountWidthHalvings(image.format, plane));
+    }
     const size_t row = size_t{y} * image.stride[plane];
-    if (IsPlanar(image.format)) return row + x;
     if (image.format == kYuy2 || image.format == kUyvy) return row + size_t{x / 2} * 4;
     return row + size_t{x} * (GetImageBitsPerPixel(image.format) / 8);
 }

@@ -5,21 +5,25 @@
 #include <cstdint>
 
 // The pixel formats that pictures come in. The numbers are part of the public records and of the
-// codec library's tables.
+// codec library's tables. kYuv410P, kYuv411P and kUyyvyy exist only there: no other picture has
+// them.
 enum ImageFormatId : uint32_t {
     kI420 = 0,     // Y, U, V planes; chroma half as wide and high
     kYuv422P = 1,  // Y, U, V planes; chroma half as wide
     kYuv444P = 2,
+    kYuv410P = 3,  // chroma a quarter as wide and high
+    kYuv411P = 4,  // chroma a quarter as wide
     kRgb24X = 5,
     kRgb24 = 6,   // bytes B, G, R
     kRgb32 = 7,   // bytes B, G, R and a fourth
     kRgb565 = 8,  // little-endian words, red on top
     kRgb555 = 9,
     kGrey8 = 10,
-    kYuy2 = 12,  // bytes Y0 U Y1 V
-    kUyvy = 13,  // bytes U Y0 V Y1
-    kYv12 = 14,  // as I420, V before U
-    kMjpg = 16,  // compressed
+    kUyyvyy = 11,  // bytes U Y0 Y1 V Y2 Y3
+    kYuy2 = 12,    // bytes Y0 U Y1 V
+    kUyvy = 13,    // bytes U Y0 V Y1
+    kYv12 = 14,    // as I420, V before U
+    kMjpg = 16,    // compressed
     kNoImageFormat = 17,
     kInvalidImageFormat = 65535,
 };

@@ -87,6 +87,16 @@ TEST(ColourConverters, RepackYuv) {
     for (uint32_t plane = 0; plane < 3; ++plane) EXPECT_EQ(Plane(back, plane), Plane(i420, plane));
     EXPECT_EQ(Plane(Convert(yuy2, kRgb24)), Plane(Convert(i420, kRgb24)));
 
+    std::array<uint8_t, 18> bytes;  // four pixels share their chroma
+    const tImage groups{{3, 3, kUyyvyy, {6}}, {bytes.data()}};
+    ASSERT_TRUE(ConvertI420ToUyyvyy(i420.View(), groups));
+    EXPECT_EQ(Plane(groups), (tBytes{11, 1, 2, 21, 3, 3,  //
+                                     11, 4, 5, 21, 6, 6,  //
+                                     13, 7, 8, 23, 9, 9}));
+    ASSERT_TRUE(ConvertUyyvyyToI420(groups.View(), back));
+    EXPECT_EQ(Plane(back), Plane(i420));
+    EXPECT_EQ(Plane(back, 2), (tBytes{21, 21, 23, 23}));
+
     const auto yv12 = Picture(kYv12, 2, 2, {{1, 2, 3, 4}, {20}, {10}});
     const auto swapped = Convert(yv12, kI420);
     EXPECT_EQ(Plane(swapped, 1), tBytes{10});

@@ -13,6 +13,7 @@ TEST(PictureLayout, PutsPlanesBehindEachOther) {
     EXPECT_TRUE(vc_picture_layout({352, 288, kRgb24, {1056}}));
     EXPECT_FALSE(vc_picture_layout({352, 288, kRgb24, {1000}}));
     EXPECT_FALSE(vc_picture_layout({352, 288, kMjpg, {}}));
+    EXPECT_FALSE(vc_picture_layout({352, 288, kYv12, {}}));
     EXPECT_FALSE(vc_picture_layout({0, 288, kGrey8, {}}));
     EXPECT_FALSE(vc_picture_layout({1 << 20, 1 << 20, kGrey8, {}}));
     EXPECT_EQ(vc_picture_layout({5, 3, kI420, {}})->stride, (std::array{5u, 3u, 3u}));
@@ -20,12 +21,18 @@ TEST(PictureLayout, PutsPlanesBehindEachOther) {
 
 // One grey in every format and back, with and without another size.
 TEST(Converter, KnowsAWayFromAndToI420) {
-    for (const uint32_t format : {kI420, kYuv422P, kYuv444P, kRgb24X, kRgb24, kRgb32, kRgb565,
-                                  kRgb555, kGrey8, kYuy2, kUyvy}) {
-        for (const uint32_t width : {64, 90}) {
-            const tImageFormat planar{64, 48, kI420, {}}, other{width, 48, format, {}};
+    for (const uint32_t format : {kI420, kYuv422P, kYuv444P, kYuv410P, kYuv411P, kRgb24X, kRgb24,
+                                  kRgb32, kRgb565, kRgb555, kGrey8, kUyyvyy, kYuy2, kUyvy}) {
+        for (const auto& [size, width] :
+             {std::pair(64u, 64u), {64u, 90u}, {63u, 63u}, {63u, 89u}}) {
+            const tImageFormat planar{size, size - 16, kI420, {}};
+            const tImageFormat other{width, size - 16, format, {}};
             const tVcOwnedPicture grey = vc_picture_alloc(*vc_picture_layout(planar));
-            std::fill_n(grey.samples.get(), 64 * 48 * 3 / 2, uint8_t(128));
+            for (uint32_t plane = 0; plane < 3; ++plane) {
+                std::fill_n(grey.plane[plane],
+                            grey.stride[plane] * GetPlaneRows(kI420, plane, size - 16),
+                            uint8_t(128));
+            }
             tVcConverter there, back;
             ASSERT_TRUE(there.Init(other, planar)) << format;
             ASSERT_TRUE(back.Init(planar, other)) << format;

@@ -50,7 +50,7 @@ public:
         const int32_t reference = index++ == 0 ? -1 : 1;
         delivered = false;
         return VcEncEncode(handle, out, &written,
-                           {picture.samples.data(), reference, keeps ? 1 : -1, time_ms});
+                           {picture.View(), reference, keeps ? 1 : -1, time_ms});
     }
 
     const h264e_context& Coder() const { return *handle->codec.coder; }
@@ -232,17 +232,27 @@ TEST(VcEncoder, NewRateAndQuantisersReachItWhileItIsOpen) {
 TEST(VcEncoder, TakesPicturesOfOtherFormatsAndSizes) {
     tCall call(176, 144);
     ASSERT_EQ(call.Start(), tVcResult::Ok);
-    const tImageFormat rgb{320, 240, kRgb24X, {}};
-    ASSERT_EQ(VcEncSetSourceFormat(call.handle, &rgb), tVcResult::Ok);
     std::vector<uint8_t> samples;
     for (int i = 0; i < 320 * 240; ++i) samples.insert(samples.end(), {10, 200, 30});
-    ASSERT_EQ(VcEncEncode(call.handle, call.out, nullptr, {samples.data(), -1, 1, 40}),
-              tVcResult::Ok);
-    const tVcFrame& decoded = call.decoder.Picture();
-    const int expected[3] = {122, 81, 57};
-    for (int plane = 0; plane < 3; ++plane) {
-        EXPECT_NEAR(decoded.plane[plane][20 * decoded.stride[plane] + 30], expected[plane], 2);
+    const std::vector<uint8_t> luma(320 * 240, 122), first(80 * 240, 81), second(80 * 240, 57);
+    const tPictureView cases[] = {
+        {{320, 240, kRgb24X, {960}}, {samples.data()}},
+        {{320, 240, kYuv411P, {320, 80, 80}}, {luma.data(), first.data(), second.data()}}};
+    uint32_t time = 0;
+    for (const tPictureView& source : cases) {
+        ASSERT_EQ(VcEncSetSourceFormat(call.handle, &source), tVcResult::Ok);
+        call.delivered = false;
+        ASSERT_EQ(VcEncEncode(call.handle, call.out, nullptr, {source, -1, 1, time += 40}),
+                  tVcResult::Ok);
+        const tVcFrame& decoded = call.decoder.Picture();
+        const int expected[3] = {122, 81, 57};
+        for (int plane = 0; plane < 3; ++plane) {
+            EXPECT_NEAR(decoded.plane[plane][20 * decoded.stride[plane] + 30], expected[plane], 2);
+        }
     }
+    const tPictureView narrow{{160, 240, kYuv411P, {320, 80, 80}}, cases[1].plane};
+    EXPECT_EQ(VcEncEncode(call.handle, call.out, nullptr, {narrow, -1, 1, time += 40}),
+              tVcResult::Failed);
 }
 
 TEST(VcEncoder, AllocatesNothingForAPicture) {
@@ -254,6 +264,7 @@ TEST(VcEncoder, AllocatesNothingForAPicture) {
     VcEncSetPrefilter(call.handle, &prefilter);
     const tImageFormat source{320, 240, kI420, {}};
     VcEncSetSourceFormat(call.handle, &source);
+    call.picture = {320, 240};
     DrawScene(call.picture, 0, 0);
     for (int i = 0; i < 3; ++i) call.Encode();
     const AllocationCounter counter;

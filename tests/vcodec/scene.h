@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "vcodec/h264/coder/picture.h"
+#include "vcodec/lib/picture_layout.h"
 
 // A picture that owns its samples.
 struct tTestPicture {
@@ -18,6 +19,10 @@ struct tTestPicture {
     uint8_t* Plane(int plane) {
         return samples.data() +
                (plane == 0 ? 0 : size_t(width) * height + (plane - 1) * ChromaSize());
+    }
+    tPictureView View() const {
+        return vc_picture_fill(samples.data(),
+                               *vc_picture_layout({uint32_t(width), uint32_t(height), kI420, {}}));
     }
     h264e_frame Frame() {
         return {{Plane(0), Plane(1), Plane(2)}, {width, ChromaWidth(), ChromaWidth()}};

@@ -38,9 +38,7 @@ public:
     Coded Pass(uint32_t ms = 40, bool forceKey = false) {
         const int place = pictures++ % (2 * kFilm - 2);  // forth and back
         shown_ = &film_[place < kFilm ? place : 2 * kFilm - 2 - place];
-        tPictureView view;  // the rest is known
-        view.plane[0] = shown_->Plane(0);
-        return encoder->EncodeRTP(view, time += ms, *this, forceKey);
+        return encoder->EncodeRTP(shown_->View(), time += ms, *this, forceKey);
     }
 
     // How far the decoded picture is off, on the mean.

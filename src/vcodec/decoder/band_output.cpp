@@ -10,7 +10,7 @@ void tBandOutput::FollowPicture() {
 
 tVcResult tBandOutput::SetFormat(const tImageFormat& format) {
     const bool is_open = format.width == 0 && format.height == 0;
-    if (GetPlaneRowBytes(format.format, 0, 1) == 0) return tVcResult::InvalidArgument;
+    if (!vc_picture_layout({16, 16, format.format, {}})) return tVcResult::InvalidArgument;
     if (!is_open && (format.width == 0 || format.height == 0)) return tVcResult::InvalidArgument;
     has_size_ = !is_open;
     format_ = {format.width, format.height, format.format, {}};

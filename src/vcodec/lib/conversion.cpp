@@ -32,9 +32,9 @@ bool tVcConversion::SetCallerFormat(const tImageFormat& format) {
     return true;
 }
 
-const uint8_t* tVcConversion::Compose(const uint8_t* samples) {
-    const auto picture = converter_.Run(vc_picture_fill(samples, caller_));
-    if (!picture) return nullptr;
+std::optional<tPictureView> tVcConversion::Compose(const tPictureView& source) {
+    const auto picture = converter_.Run(source);
+    if (!picture) return {};
     for (int plane = 0; plane < 3; ++plane) {
         const int shift = plane == 0 ? 0 : 1;
         const int32_t width = width_ >> shift, height = height_ >> shift;
@@ -48,5 +48,5 @@ const uint8_t* tVcConversion::Compose(const uint8_t* samples) {
                         size_t(width));
         }
     }
-    return own_.samples.get();
+    return own_.View();
 }

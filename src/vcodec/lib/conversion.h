@@ -26,8 +26,8 @@ public:
         return {uint32_t(width_), uint32_t(height_ + vc_band_height(height_)), kI420, {}};
     }
 
-    // Valid until the next call. Null when there is no picture in it.
-    const uint8_t* Compose(const uint8_t* samples);
+    // Valid until the next call. Empty when the picture isn't one of the caller's format.
+    std::optional<tPictureView> Compose(const tPictureView& source);
 
 private:
     int32_t width_, height_;

@@ -15,6 +15,8 @@ tConvertStage FindStage(uint32_t to, uint32_t from) {
     if (to == from) return CopyImage;
     if (from == kRgb24X) return to == kI420 ? ConvertRGB24SwapToI420 : nullptr;
     if (to == kRgb24X) return from == kI420 ? ConvertI420ToRGB24Swap : nullptr;
+    if (from == kUyyvyy) return to == kI420 ? ConvertUyyvyyToI420 : nullptr;
+    if (to == kUyyvyy) return from == kI420 ? ConvertI420ToUyyvyy : nullptr;
     return FindColorConverter(from, to);
 }
 
@@ -26,6 +28,10 @@ AVPixelFormat FfmpegFormat(uint32_t format) {
             return AV_PIX_FMT_YUV422P;
         case kYuv444P:
             return AV_PIX_FMT_YUV444P;
+        case kYuv410P:
+            return AV_PIX_FMT_YUV410P;
+        case kYuv411P:
+            return AV_PIX_FMT_YUV411P;
         case kRgb24X:
             return AV_PIX_FMT_RGB24;
         case kRgb24:
@@ -73,6 +79,8 @@ public:
     }
 
     std::optional<tPictureView> Run(const tPictureView& source) {
+        const bool is_expected = HaveSameSize(source, from_) && source.format == from_.format;
+        if (!is_expected || !IsWholePicture(source)) return {};
         if (stage_) return stage_(source, result_) ? std::optional(result_.View()) : std::nullopt;
         const uint8_t* in[4] = {};
         uint8_t* out[4] = {};
@@ -87,9 +95,10 @@ public:
 
 private:
     static SwsContext* MakeScaler(const tImageFormat& to, const tImageFormat& from) {
+        const AVPixelFormat in = FfmpegFormat(from.format), out = FfmpegFormat(to.format);
+        if (in == AV_PIX_FMT_NONE || out == AV_PIX_FMT_NONE) return nullptr;
         return sws_getContext(
-            int(from.width), int(from.height), FfmpegFormat(from.format), int(to.width),
-            int(to.height), FfmpegFormat(to.format),
+            int(from.width), int(from.height), in, int(to.width), int(to.height), out,
             SWS_BICUBIC | SWS_ACCURATE_RND | SWS_BITEXACT | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP,
             nullptr, nullptr, nullptr);
     }
@@ -121,7 +130,7 @@ bool tVcConverter::Init(const tImageFormat& destination, const tImageFormat& fro
 }
 
 std::optional<tPictureView> tVcConverter::Run(const tPictureView& source) {
-    if (!source.plane[0] || source.stride[0] == 0 || steps_.empty()) return {};
+    if (steps_.empty()) return {};
     std::optional<tPictureView> picture = source;
     for (tStep& step : steps_) {
         if (picture) picture = step.Run(*picture);

@@ -17,7 +17,7 @@ public:
     bool Init(const tImageFormat& destination, const tImageFormat& source);
 
     // The result lies in the converter's own memory until the next call of Run or Init. Empty when
-    // the converter is, or the source has no samples.
+    // the converter is, or the source isn't whole or not as Init was told.
     std::optional<tPictureView> Run(const tPictureView& source);
 
 private:

@@ -65,8 +65,8 @@ void CountRate(tVcEncoderHandle& encoder, int64_t time, uint64_t bytes) {
 }
 
 // The caller's picture as the coder takes it, or why there is none.
-tVcResult Prepare(tVcEncoderHandle& encoder, const uint8_t* samples, tVcFrame& frame) {
-    const auto picture = encoder.converter.Run(vc_picture_fill(samples, encoder.source));
+tVcResult Prepare(tVcEncoderHandle& encoder, const tPictureView& source, tVcFrame& frame) {
+    const auto picture = encoder.converter.Run(source);
     if (!picture) return tVcResult::Failed;
     const auto clean = vc_prefilter_apply(encoder.prefilter, *picture);
     if (!clean) return tVcResult::Failed;
@@ -93,7 +93,7 @@ tVcResult Encode(tVcEncoderHandle& encoder, std::span<uint8_t> out, size_t& writ
     tH264Encoder& codec = encoder.codec;
     if (!codec.coder) return tVcResult::WrongState;
     if (out.empty()) return tVcResult::InvalidArgument;
-    if (!input.picture) return tVcResult::Ok;  // the coder holds nothing back
+    if (!input.picture.plane[0]) return tVcResult::Ok;  // the coder holds nothing back
 
     tVcFrame frame;
     if (const tVcResult result = Prepare(encoder, input.picture, frame); result != tVcResult::Ok) {
@@ -152,10 +152,11 @@ tVcResult VcEncEncode(tVcEncoderHandle* handle, std::span<uint8_t> out, size_t* 
     if (!handle) return tVcResult::NoHandle;
     if (!handle->conversion) return Encode(*handle, out, count, input);
 
-    if (!input.picture) return tVcResult::InvalidArgument;
+    if (!input.picture.plane[0]) return tVcResult::InvalidArgument;
+    const auto composed = handle->conversion->Compose(input.picture);
+    if (!composed) return tVcResult::BadPicture;
     tVcEncInput with_band = input;
-    with_band.picture = handle->conversion->Compose(input.picture);
-    if (!with_band.picture) return tVcResult::BadPicture;
+    with_band.picture = *composed;
     return Encode(*handle, out, count, with_band);
 }
 

@@ -99,8 +99,9 @@ struct tVcPrefilterSettings {
 };
 
 struct tVcEncInput {
-    // Laid out in the source format. Null flushes.
-    const uint8_t* picture = nullptr;
+    // In the source format, but its planes may lie anywhere, with rows of any length. One without
+    // planes flushes.
+    tPictureView picture;
     // The slot to predict from, -1 = make a key picture; and the slot to store the picture in,
     // -1 = none, 0 = the short-term reference, s > 0 = long-term slot s.
     int32_t reference_index = -1, store_index = -1;

@@ -5,6 +5,7 @@
 std::optional<tImageFormat> vc_picture_layout(tImageFormat format) {
     constexpr uint64_t kMaxArea = 0x1fffffff;
     const auto& [width, height, code, stride] = format;
+    if (code == kYv12) return {};  // the library knows no such pictures
     if (width == 0 || height == 0 || (width + 128ull) * (height + 128ull) >= kMaxArea) return {};
     const bool has_rows = std::ranges::any_of(stride, [](uint32_t bytes) { return bytes != 0; });
     for (uint32_t plane = 0; plane < 3; ++plane) {

@@ -308,8 +308,8 @@ Coded tEncoder::EncodeRTP(const tPictureView& picture, uint32_t timeMs, tiVideoP
     const References slots = ChooseReferences(isKey);
     size_t written = 0;
     sink_ = &sink;
-    const tVcResult result = VcEncEncode(handle_.get(), coded_, &written,
-                                         {picture.plane[0], slots.from, slots.to, timeMs});
+    const tVcResult result =
+        VcEncEncode(handle_.get(), coded_, &written, {picture, slots.from, slots.to, timeMs});
     sink_ = nullptr;
     if (result != tVcResult::Ok) {
         LogPrintfSafe(log_, kLogErrors,

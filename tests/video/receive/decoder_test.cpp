@@ -48,10 +48,10 @@ std::vector<Sent> Encode(int storedEach = 1) {
         const size_t first = sent.size();
         DrawScene(picture, 0, i);
         const int reference = i % kSecondKey == 0 ? -1 : 0;
-        EXPECT_EQ(VcEncEncode(encoder, room, nullptr,
-                              {picture.samples.data(), reference, i % storedEach ? -1 : 0,
-                               uint32_t(40 * i)}),
-                  tVcResult::Ok);
+        EXPECT_EQ(
+            VcEncEncode(encoder, room, nullptr,
+                        {picture.View(), reference, i % storedEach ? -1 : 0, uint32_t(40 * i)}),
+            tVcResult::Ok);
         for (size_t n = first; n < sent.size(); ++n) {
             sent[n].picture = i;
             sent[n].packet.rtpTimestamp = uint64_t(3600) * i;
