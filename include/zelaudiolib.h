@@ -565,7 +565,8 @@ ZEL_API uint32_t ZelaudioStartChannel(uint32_t channel, const tZelAudioStart* st
 ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* start);
 /* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video
  * channel's render targets. For a second after the goodbye the participants ignore what this
- * channel sends: a call that starts again sooner begins late for them. Always 0. */
+ * channel sends: a call that starts again sooner begins late for them. When the next call names
+ * another address, what still comes from this one isn't heard. Always 0. */
 ZEL_API uint32_t ZelaudioStopChannel(uint32_t channel);
 ZEL_API uint32_t ZelVideoStopChannel(uint32_t channel);
 
@@ -1392,10 +1393,13 @@ typedef void (*tZelInputCallback)(void* context, tZelPicture* picture);
 ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCallback callback,
                                                  void* context);
 
-/* Runs the camera, also without a channel or preview. 27: it runs already, and from now on also
- * when they end. Off stops it for everybody, channels and preview too, until it is on again or a
- * camera is chosen. It also starts again when all who used it have ended and somebody new begins,
- * such as a call that is taken off hold. Who doesn't want to be seen mutes the channel. */
+/* Runs the camera, also without a channel or preview. When none is open, it opens one as
+ * ZelVideoSetCaptureDevice(NULL) does (18: there is none that works), but not while a channel sends
+ * pictures or a preview is shown: who has pulled out his camera isn't seen by another one. 27: it
+ * runs already, and from now on also when they end. Off stops it for everybody, channels and
+ * preview too, until it is on again or a camera is chosen. It also starts again when all who used
+ * it have ended and somebody new begins, such as a call that is taken off hold. Who doesn't want to
+ * be seen mutes the channel. */
 ZEL_API uint32_t ZelVideoSetCaptureState(uint32_t on);
 /* How many listen to the camera: channels, the preview. */
 ZEL_API uint32_t ZelVideoGetCaptureState(uint32_t* listeners);

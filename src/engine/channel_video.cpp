@@ -81,11 +81,13 @@ uint32_t tChannelVideo::StartCall(const tZelVideoStart& start, bool hostsKnown) 
     views_.GetTarget(0, waiting);
     const uint32_t result = channel_.Start(common, hostsKnown);
     if (result != ZEL_OK) {
+        log_.Print(kLogErrors, "Can't start channel");
         if (waiting.type != 0) views_.SetTarget(0, &waiting);  // for the client's next try
         return result;
     }
     engine_.GetVideo().ApplyCaptureFormat();
     ApplyCaptureRate();
+    log_.Print(kLogFull, "Channel successfully started");
     return ZEL_OK;
 }
 
@@ -99,13 +101,18 @@ uint32_t tChannelVideo::Start() {
             log_.Print(kLogErrors, "Can't set exclusive video");
             return result;
         }
+        log_.Print(kLogFull, "Sets exclusive video control");
     }
     uint32_t result = channel_.IsLive() ? StartSending() : uint32_t{ZEL_OK};
     if (result == ZEL_OK && !decodeThread_.Start()) {
         log_.Print(kLogErrors, "Can't start video decode thread");
         result = ZEL_FAILED;
     }
-    if (result != ZEL_OK) Stop();
+    if (result == ZEL_OK) {
+        log_.Print(kLogFull, "Video decode thread is started");
+    } else {
+        Stop();
+    }
     return result;
 }
 
@@ -132,8 +139,13 @@ uint32_t tChannelVideo::StartSending() {
     }
     sending_ = true;
     const uint32_t result = Guarded([&] {
+        log_.Print(kLogFull, "Try set encoder params");
         tZelSize size{};
-        if (video.GetCaptureFrameSize(size) == ZEL_OK) OnVideoSourceChanged(size);
+        if (video.GetCaptureFrameSize(size) == ZEL_OK) {
+            OnVideoSourceChanged(size);
+        } else {
+            log_.Print(kLogErrors, "Can't get capture frame size");
+        }
         encoder_->SetFrameSource(video.GetCamera().get());
         log_.Print(kLogFull, "VideoEngine successfully started");
         return ZEL_OK;
