@@ -135,13 +135,14 @@ uint32_t tChannelPorts::Open(const tZelTransport& record, bool hostsKnown) {
     return ZEL_OK;
 }
 
-void tChannelPorts::Close() {
+void tChannelPorts::Close(bool afterCall) {
     std::shared_ptr<tTransport> transport;
     {
         const tLockGuard guard(channel_.GetLock());
         transport.swap(transport_);
     }
     if (transport) transport->Close();
+    if (receiver_ && afterCall) receiver_->OnCallEnd(Clock::System().TickMs());
     if (receiverOwned_) receiver_.reset();
 }
 

@@ -22,7 +22,7 @@ public:
     uint32_t GetTOS(uint32_t& tos);
 
     uint32_t Open(const tZelTransport& record, bool hostsKnown);  // channel lock
-    void Close();                          // no channel lock, which the transport's thread takes
+    void Close(bool afterCall);            // no channel lock, which the transport's thread takes
     void Release() { receiver_.reset(); }  // the reserved ports; channel lock
     // Without any lock: returns when the application transport has taken all packets sent so far.
     void FinishPackets();

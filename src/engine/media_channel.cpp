@@ -180,7 +180,7 @@ void tMediaChannel::Stop() {
         const tLockGuard guard(lock_);
         state_ = tChannelState::Stopped;
     }
-    ports_.Close();
+    ports_.Close(wasStarted);
     if (wasStarted) part_.Stop();
     muted_ = held_ = false;
 

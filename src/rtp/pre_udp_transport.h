@@ -37,9 +37,9 @@ public:
     // False when no RTP port is held. Either may be null. The RTCP port is 0 without RTCP.
     bool GetPorts(uint16_t* rtp, uint16_t* rtcp) const;
     const tPortPair& Ports() const { return ports_; }
-    // When the last call that used them ended.
-    const std::optional<uint32_t>& GetUsedUntil() const { return usedUntil_; }
-    void GiveBack(uint32_t now) { usedUntil_ = now; }
+    // The last call, which may have used them.
+    const std::optional<uint32_t>& GetLastCallEnd() const { return lastCallEnd_; }
+    void OnCallEnd(uint32_t now) { lastCallEnd_ = now; }
 
     uint32_t Open(const char* localHost, uint16_t port, bool wantRtcp, bool ipv6);
 
@@ -49,7 +49,7 @@ private:
     tLog* const log_;
     const std::string name_;
     tPortPair ports_;
-    std::optional<uint32_t> usedUntil_;
+    std::optional<uint32_t> lastCallEnd_;
 };
 
 // Port 0 takes any free pair. 0, 8 (no free port) or 29 (unknown host); `out` is null after a

@@ -102,7 +102,7 @@ uint32_t tUdpTransport::OpenLocal(const tTransportParams& params) {
     return 0;
 }
 
-uint32_t tUdpTransport::Attach(const tTransportParams& params, tPreUdpTransport* reserved) {
+uint32_t tUdpTransport::Attach(const tTransportParams& params, const tPreUdpTransport* reserved) {
     if (!reserved || params.remotePort == 0) return ZEL_INVALID;
     const tPortPair& ports = reserved->Ports();
     if (ports.address.Family() != (params.ipv6 ? AF_INET6 : AF_INET)) return ZEL_INVALID;
@@ -114,8 +114,7 @@ uint32_t tUdpTransport::Attach(const tTransportParams& params, tPreUdpTransport*
     pair.ports = ports;
     if (!PreparePair(pair)) return ZEL_NO_TRANSPORT;
     pairCount_ = 1;
-    reserved_ = reserved;
-    if (const auto lastCall = reserved->GetUsedUntil()) {
+    if (const auto lastCall = reserved->GetLastCallEnd()) {
         // The other end went on until it heard of the end, and then said goodbye. Later it's in
         // this call, perhaps before us.
         constexpr uint32_t kPartingMs = 1000;
@@ -210,7 +209,6 @@ void tUdpTransport::Close() {
     pairCount_ = 0;
     sending_ = 0;
     routeSource_.reset();
-    if (reserved_) std::exchange(reserved_, nullptr)->GiveBack(clock_.TickMs());
     LogPrintfSafe(log_, kLogFull, "%s: closed", name_.c_str());
 }
 

@@ -43,7 +43,7 @@ private:
     };
 
     uint32_t OpenLocal(const tTransportParams& params);
-    uint32_t Attach(const tTransportParams& params, tPreUdpTransport* reserved);
+    uint32_t Attach(const tTransportParams& params, const tPreUdpTransport* reserved);
     uint32_t OpenRemote(const tTransportParams& params);
     bool Resolve(const char* host, bool ipv6, const char* which, tSockAddr& address);
     bool TryFirstSend();
@@ -75,7 +75,6 @@ private:
 
     tSockAddr local_;
     bool isLocalExplicit_ = true;
-    tPreUdpTransport* reserved_ = nullptr;
     std::optional<uint32_t> callBegins_;  // what waits in the ports from before is of the last one
 
     tLock lock_{LockRank::Transport, "transport"};

@@ -56,8 +56,19 @@ TEST_F(VideoCall, NeedsACameraOnlyToSend) {
     sound.transport = a.StartRecord(b).transport;
     EXPECT_EQ(ZelaudioStartChannel(a.channel, &sound), 4u) << "a channel for pictures";
     EXPECT_EQ(a.Start(b), ZEL_NO_CAPTURE);
+
+    ZelVideoSetMute(b.channel, 1);
+    tZelVideoStart early = b.StartRecord(a);
+    early.keep_alive = 15;
+    EXPECT_EQ(ZelVideoStartChannel(b.channel, &early), 0u);
+    Sleep(200);
     ZelVideoSetMute(a.channel, 1);
     EXPECT_EQ(a.Start(b), 0u);
+    const auto isThere = [&] {
+        uint32_t partner = 0, count = 1;
+        return ZelVideoEnumParticipants(a.channel, &count, &partner, 0) == 0 && count == 1;
+    };
+    EXPECT_TRUE(WaitFor(isThere, 100)) << "what he sent before counts, as there was no call yet";
     EXPECT_EQ(ZelVideoSetMute(a.channel, 0), ZEL_NO_CAPTURE);
     EXPECT_EQ(ZelVideoSetMute(a.channel, 0), ZEL_NO_CAPTURE) << "it is still muted";
 }
