@@ -240,9 +240,10 @@ bool tDeviceControl::SwitchDevice(Dir side, const std::string& name) {
     const std::string before = GetName(side);
     const auto select = [&](const std::string& device) {
         const int32_t result = SelectDevice(side, device);
-        if (result != 0 || !wanted_) return result;
-        const bool mustOpen = side == Dir::Capture && captureMode_ != CaptureMode::None;
-        return StartThread(mustOpen ? CaptureMode::Required : captureMode_);
+        // A microphone that nobody hears stays closed, and doesn't answer for a lost speaker.
+        const bool staysClosed = side == Dir::Capture && captureMode_ == CaptureMode::None;
+        if (result != 0 || !wanted_ || staysClosed) return result;
+        return StartThread(side == Dir::Capture ? CaptureMode::Required : captureMode_);
     };
     const int32_t result = select(name);
     if (result != 0 && name != before) {

@@ -369,6 +369,7 @@ TEST(SpeechEnhDevices, APlayerWaitsForASpeaker) {
     tSpeechEnh audio(backend, nullptr, &timers, &messages);
     audio.GetExtendedIO().RegisterOutputChannel(kPlayerOutput, {}, player);
     ASSERT_TRUE(Eventually([&] { return audio.GetDeviceControl().GetStatus() != 0; }));
+    EXPECT_TRUE(audio.GetDeviceControl().SwitchDevice(Dir::Capture, "")) << "it isn't needed";
     backend->SetDevices(Dir::Render, speakers);
     ASSERT_TRUE(Eventually([&] { return timers.pending != nullptr; }));
     timers.Fire();
