@@ -427,7 +427,7 @@ typedef struct tZelAudioEncoder {
     uint8_t fec_interleave;
     uint32_t options; /* bits 0 to 2: the codec's options; bit 3: mark the packets with speech. 2
                        * for G.729 and 1 for the engine's own codec: less is sent in pauses */
-    uint32_t option_mask;
+    uint32_t option_mask; /* the bits of `options` that are meant: the others stay as they are */
     uint8_t reserved;
 } tZelAudioEncoder;
 

@@ -157,14 +157,15 @@ uint32_t tChannelAudio::GetEncoderClockRate() {
 bool tChannelAudio::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                                       uint32_t* flags) {
     if (::GetCodecClockInfo(codecType, rtpRate, mediaRate, flags)) return true;
-    // A client's codec, which may only decode.
-    std::unique_ptr<tiSoundDecoder> decoder;
-    if (codecType != encoder_->GetState().codecType) {
-        decoder = decoder_->GetCodecList().CreateInstance(codecType);
+    // A client's codec, which may only encode or only decode.
+    tCodecInfo info;
+    if (!GetCodecInfo(codecType, 1, info)) {
+        const auto decoder = decoder_->GetCodecList().CreateInstance(codecType);
+        if (!decoder) return false;
+        info.rateCode = decoder->GetRateCode();
     }
-    const uint32_t rate = decoder ? decoder->GetRateCode() : GetEncoderRate();
-    if (rate < ZEL_RATE_8000 || rate > ZEL_RATE_48000) return false;
-    if (rtpRate) *rtpRate = GetSampleRateHz(rate);
+    if (info.rateCode < ZEL_RATE_8000 || info.rateCode > ZEL_RATE_48000) return false;
+    if (rtpRate) *rtpRate = GetSampleRateHz(info.rateCode);
     if (mediaRate) *mediaRate = 8000;
     if (flags) *flags = 0;
     return true;

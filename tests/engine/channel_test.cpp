@@ -451,6 +451,18 @@ TEST_F(Channels, KnowTheUsualPayloadTypes) {
     tones.send_tones = 1;
     EXPECT_EQ(ZelaudioSetDTMFParams(end.channel, &tones), 0u);
     EXPECT_EQ(ZelaudioPushDTMFEvent(end.channel, '1', 100), 0u);
+
+    // A client's codec has its own clock, also while another one is chosen.
+    static const tExtAudioCodecDesc onlyEncodes = {l16::Nothing, l16::CreateEncoder, nullptr,
+                                                   l16::GetInfo, l16::GetFormatInfo};
+    ASSERT_EQ(ZelaudioRegisterCodec(end.channel, &onlyEncodes, nullptr), 0u);
+    ASSERT_EQ(SetEncoder(end.channel, "G.729", 18), 0u);
+    const tZelPayloadType own = {"L16", 96, 0};
+    EXPECT_EQ(ZelaudioSetPayloadTypes(end.channel, nullptr, 0, &own, 1, 0), 0u);
+    tZelPayloadType sent{};
+    uint32_t count = 1;
+    EXPECT_EQ(ZelaudioGetPayloadTypes(end.channel, nullptr, nullptr, &sent, &count), 0u);
+    EXPECT_EQ(sent.clock_rate, 16000u);
 }
 
 TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
