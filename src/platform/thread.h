@@ -17,12 +17,15 @@ bool SetThreadPriority(ThreadPriority priority);
 // The system's number of the calling thread, as logs and dumps print it.
 uint32_t CurrentThreadId();
 
-// One step of what must go on: where memory is lacking, the rest of the step is left out.
+// One step of what must go on: where memory is lacking, the rest of the step is left out, and the
+// answer is false.
 template <class Step>
-void TryStep(Step&& step) {
+bool TryStep(Step&& step) {
     try {
         step();
+        return true;
     } catch (const std::bad_alloc&) {
+        return false;
     }
 }
 

@@ -1,10 +1,10 @@
 #include "video/render/video_render.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 #include "base/owed_calls.h"
+#include "platform/thread.h"
 #include "video/render/canvas_image.h"
 #include "video/render/grid_layout.h"
 
@@ -235,12 +235,8 @@ void tVideoRender::Arrange(tWindowSize window) {
 
 void tVideoRender::OnTimer() {
     const tLockGuard guard(lock_);
-    if (signals_.relayout.exchange(false)) {
-        try {
-            SyncParticipants();
-        } catch (const std::bad_alloc&) {
-            signals_.relayout = true;  // until there is memory
-        }
+    if (signals_.relayout.exchange(false) && !TryStep([&] { SyncParticipants(); })) {
+        signals_.relayout = true;  // until there is memory
     }
     if (NeedsRedraw()) window_->Invalidate();
 }
@@ -272,9 +268,7 @@ void tVideoRender::OnPaint(const tCanvas& canvas) {
     const tClientCallScope scope(ClientCall::Data);
     tPainting::current = &painting;
     TellClient(callbacks_.before_draw, painting);
-    try {
-        painter_->Draw(canvas, tiles_);
-    } catch (const std::bad_alloc&) {
+    if (!TryStep([&] { painter_->Draw(canvas, tiles_); })) {
         signals_.newPicture = true;  // draws soon again
     }
     TellTiles(painting);
