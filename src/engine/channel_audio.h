@@ -93,6 +93,7 @@ private:
     uint32_t GetEncoderClockRate();  // of RTP; 0: none
 
     uint32_t FindEncoderCodec(const char* name);  // CT_NONE: none
+    const tExtAudioCodec* FindClientCodec(const char* name) const;
     // The steps of SetEncoder: each checks one part of the record and adds it to the parameters.
     uint32_t ChooseCodec(const tZelAudioEncoder& encoder, uint32_t& codecType,
                          tAudioEncoderParams& params);

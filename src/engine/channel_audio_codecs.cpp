@@ -182,8 +182,7 @@ uint32_t tChannelAudio::RegisterCodec(const tExtAudioCodecDesc& desc, void* cont
     }
     auto codec = tExtAudioCodec::Create(&desc, context);
     if (!codec) return refuse("can't register due to invalid arguments", ZEL_INVALID);
-    for (const auto& other : clientCodecs_) {
-        if (strcasecmp(other->GetName(), codec->GetName()) != 0) continue;
+    if (FindClientCodec(codec->GetName())) {
         tExtAudioCodec::Delete(std::move(codec), false);
         return refuse("can't register, because there is codec with the same name", ZEL_BAD_VALUE);
     }
@@ -271,12 +270,16 @@ bool tChannelAudio::GetCodecInfo(uint32_t codecType, uint32_t frames, tCodecInfo
 uint32_t tChannelAudio::FindCodecByName(const char* name, uint32_t& codecType) {
     const uint32_t result = engine_.GetAudio().FindCodecByName(name, codecType);
     if (result == ZEL_OK) return result;
-    for (const auto& codec : clientCodecs_) {
-        if (strcasecmp(codec->GetName(), name) != 0) continue;
-        codecType = codec->GetCodecType();
-        return ZEL_OK;
-    }
-    return result;
+    const tExtAudioCodec* const codec = FindClientCodec(name);
+    if (!codec) return result;
+    codecType = codec->GetCodecType();
+    return ZEL_OK;
+}
+
+const tExtAudioCodec* tChannelAudio::FindClientCodec(const char* name) const {
+    const auto found = std::ranges::find_if(
+        clientCodecs_, [&](const auto& c) { return strcasecmp(c->GetName(), name) == 0; });
+    return found == clientCodecs_.end() ? nullptr : found->get();
 }
 
 const char* tChannelAudio::GetCodecName(uint32_t codecType) {
