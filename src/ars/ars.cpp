@@ -49,7 +49,6 @@ void tArs::SetState(bool on) {
     if (stream_.on == on) return;
     LogPrintfSafe(log_, kLogFull, "ARS: Stream 1 state is %s", on ? "set" : "reset");
     stream_.on = on;
-    if (on) controller_.ForgetLine();
 }
 
 void tArs::SetProfile(uint32_t now, std::unique_ptr<tiArsProfile> profile) {
