@@ -46,6 +46,33 @@ tYuvRows<uint8_t> RowPair(const tImage& destination, uint32_t y) {
             Row(destination, 2, y / 2)};
 }
 
+// Where a packed row holds a pixel's samples.
+struct tPackedPixel {
+    size_t y, u, v;
+};
+
+template <class Find>
+bool UnpackToI420(const tPictureView& source, const tImage& destination, Find find) {
+    if (!CanConvert(source, destination)) return false;
+    for (uint32_t y = 0; y < source.height; y += 2) {
+        const uint8_t* upper = Row(source, 0, y);
+        const uint8_t* lower = Row(source, 0, std::min(y + 1, source.height - 1));
+        const auto out = RowPair(destination, y);
+        for (uint32_t x = 0; x < source.width; ++x) {
+            out.y[0][x] = upper[find(x).y];
+            out.y[1][x] = lower[find(x).y];
+        }
+        const auto mean = [&](size_t at) {
+            return static_cast<uint8_t>((upper[at] + lower[at] + 1) >> 1);
+        };
+        for (uint32_t x = 0; x < source.width; x += 2) {
+            out.u[x / 2] = mean(find(x).u);
+            out.v[x / 2] = mean(find(x).v);
+        }
+    }
+    return true;
+}
+
 bool ConvertToPixels(const tYuvToRgb& how, const tPictureView& source, const tImage& destination) {
     if (!CanConvert(source, destination)) return false;
     const auto& kernels = RowKernels();
@@ -169,21 +196,9 @@ bool ConvertI420ToYUY2(const tPictureView& source, const tImage& destination) {
 }
 
 bool ConvertYUY2ToI420(const tPictureView& source, const tImage& destination) {
-    if (!CanConvert(source, destination)) return false;
-    for (uint32_t y = 0; y < source.height; y += 2) {
-        const uint8_t* upper = Row(source, 0, y);
-        const uint8_t* lower = Row(source, 0, std::min(y + 1, source.height - 1));
-        const auto out = RowPair(destination, y);
-        for (uint32_t x = 0; x < source.width; ++x) {
-            out.y[0][x] = upper[x * 2];
-            out.y[1][x] = lower[x * 2];
-        }
-        for (uint32_t x = 0; x < source.width; x += 2) {
-            out.u[x / 2] = static_cast<uint8_t>((upper[x * 2 + 1] + lower[x * 2 + 1] + 1) >> 1);
-            out.v[x / 2] = static_cast<uint8_t>((upper[x * 2 + 3] + lower[x * 2 + 3] + 1) >> 1);
-        }
-    }
-    return true;
+    return UnpackToI420(source, destination, [](size_t x) -> tPackedPixel {
+        return {x * 2, x / 2 * 4 + 1, x / 2 * 4 + 3};
+    });
 }
 
 bool ConvertYUY2ToRGB24(const tPictureView& source, const tImage& destination) {
@@ -279,20 +294,10 @@ bool ConvertRGB24SwapToI420(const tPictureView& source, const tImage& destinatio
 }
 
 bool ConvertUyyvyyToI420(const tPictureView& source, const tImage& destination) {
-    if (!CanConvert(source, destination)) return false;
-    for (uint32_t y = 0; y < source.height; y += 2) {
-        const uint8_t* upper = Row(source, 0, y);
-        const uint8_t* lower = Row(source, 0, std::min(y + 1, source.height - 1));
-        const auto out = RowPair(destination, y);
-        for (uint32_t x = 0; x < source.width; ++x) {
-            const size_t group = size_t{x / 4} * 6, luma = group + kUyyvyyLuma[x % 4];
-            out.y[0][x] = upper[luma];
-            out.y[1][x] = lower[luma];
-            out.u[x / 2] = static_cast<uint8_t>((upper[group] + lower[group] + 1) >> 1);
-            out.v[x / 2] = static_cast<uint8_t>((upper[group + 3] + lower[group + 3] + 1) >> 1);
-        }
-    }
-    return true;
+    return UnpackToI420(source, destination, [](size_t x) -> tPackedPixel {
+        const size_t group = x / 4 * 6;
+        return {group + kUyyvyyLuma[x % 4], group, group + 3};
+    });
 }
 
 // Odd last pixels are repeated to fill their group.
