@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t kAskedPayload = 1200;  // tunnels carry less than cables do
+constexpr uint32_t kAskedPayload = 1156;  // as our own encoder's, which fit everywhere
 constexpr uint32_t kMaxPayload = 1400;
 
 }  // namespace

@@ -106,7 +106,7 @@ TEST(Encoder, KeepsTheRateAndMakesPayloadsToSuitIt) {
         uint32_t rate, extra;
         size_t payload;
     } const cases[] = {
-        {300'000, 0, 750}, {100'000, 0, 300}, {500'000, 0, 1200}, {200'000, 97, 1000}};
+        {300'000, 0, 750}, {100'000, 0, 300}, {500'000, 0, 1156}, {200'000, 97, 1000}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rate);
         tVideoCodecParams params;

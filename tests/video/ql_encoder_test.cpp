@@ -130,7 +130,7 @@ struct Cutter {
     std::vector<std::pair<bool, bool>> told;  // settings, image
     static uint32_t Encode(void* context, uint32_t, tZelVideoEncodeRequest* request) {
         static_cast<Cutter*>(context)->told.emplace_back(request->settings, request->image);
-        EXPECT_EQ(request->maximum_size, 1200u);  // up to 1400 go out all the same
+        EXPECT_EQ(request->maximum_size, 1156u);  // up to 1400 go out all the same
         constexpr uint32_t kPicture = 352 * 288 * 3 / 2;
         const uint32_t most = 1390 + request->picture[0];
         for (uint32_t at = 0; at < kPicture; at += most) {

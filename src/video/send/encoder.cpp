@@ -11,7 +11,8 @@ namespace {
 using Speed = tVideoCodecParams::Speed;
 using Coded = tiVideoEncoder::Coded;
 
-constexpr int32_t kMaxPayload = 1200;  // tunnels carry less than cables do
+// Any way of IPv6 carries 1280 bytes. 60 of them are headers, and a cipher may add 64.
+constexpr int32_t kMaxPayload = 1156;
 constexpr int32_t kMinPayload = 300;
 constexpr uint32_t kMaxTimeStepMs = 10'000;
 
