@@ -112,7 +112,10 @@ std::optional<tSourceTrack::Number> tSession::ReadNumber(std::span<const uint8_t
 bool tSession::FollowSource(const RTP_Packet& packet, const RTP_Address& sender, uint32_t now) {
     const auto number = ReadNumber({packet.buffer, packet.packetSize});
     tSessionPeer* const peer = number ? peers_.FindBySsrc(number->ssrc) : nullptr;
-    if (peer == nullptr || !peer->track.HasMoved(sender, *number, 0, now)) return false;
+    if (peer == nullptr) return false;
+    // Who answers a call from another of his addresses goes on from the one that was called.
+    const bool isWhereWeSend = sender == destination_.Rtp() && !number->isKeepAlive;
+    if (!peer->track.HasMoved(sender, *number, 0, now, isWhereWeSend ? 0 : 1000)) return false;
     // While anybody speaks from where we send to, the way from there is open.
     const bool isOpen = destination_.WasHeardSince(1000, now);
     if (isOpen && peer->track.Home() == destination_.Rtp()) return false;

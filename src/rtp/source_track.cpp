@@ -30,12 +30,11 @@ bool tSourceTrack::IsWrong(uint16_t sequence, uint32_t now) const {
 }
 
 bool tSourceTrack::HasMoved(const RTP_Address& from, const Number& number, uint32_t longEnough,
-                            uint32_t now) {
-    constexpr uint32_t kSilentMs = 1000;
+                            uint32_t now, uint32_t silentMs) {
     if (from == home_) return false;
     const bool goesOn = GoesOn(from, number.sequence, longEnough, now);
     const bool isNewest = number.isKeepAlive && IsNewest(number.sequence);
-    return (goesOn || isNewest) && !WasHeardSince(kSilentMs, now);
+    return (goesOn || isNewest) && !WasHeardSince(silentMs, now);
 }
 
 bool tSourceTrack::GoesOn(const RTP_Address& from, uint16_t sequence, uint32_t longEnough,

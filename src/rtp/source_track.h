@@ -31,9 +31,10 @@ public:
     // More than the source can have sent since the newest, and no late one either.
     bool IsWrong(uint16_t sequence, uint32_t now) const;
 
-    // Of a packet from elsewhere: true when home has been silent for a second, and the source's
+    // Of a packet from elsewhere: true when home has been silent for `silentMs`, and the source's
     // numbers go on over there, `longEnough` ms after the first one. A keep-alive shows it at once.
-    bool HasMoved(const RTP_Address& from, const Number& number, uint32_t longEnough, uint32_t now);
+    bool HasMoved(const RTP_Address& from, const Number& number, uint32_t longEnough, uint32_t now,
+                  uint32_t silentMs = 1000);
 
 private:
     static constexpr int kMostLate = 100;

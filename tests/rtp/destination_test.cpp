@@ -295,6 +295,19 @@ TEST(Destination, FollowsThePartner) {
     }
 }
 
+TEST(Destination, HearsThePartnerAtOnceWhereHeIsCalled) {
+    for (const bool isCiphered : {false, true}) {
+        SCOPED_TRACE(isCiphered);
+        Call call(isCiphered);
+        call.partner.address = kMoved;  // from there he answers
+        call.Run(1000);
+        call.partner.address = kNamed;
+        const size_t before = call.us.media.size();
+        call.Run(200);  // half of it on the way
+        EXPECT_GE(call.us.media.size(), before + 9);
+    }
+}
+
 TEST(Destination, FollowsWhoHasJoinedMuted) {
     constexpr uint32_t kUntilKeepAliveMs = Call::kKeepAliveMs + 200;
     const struct {
