@@ -8,7 +8,7 @@
 
 bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, uint32_t waitedMs) {
     tLockGuard guard(lock_);
-    if (!library_.IsOpen() || IsFormerPartner(sender, false)) return false;
+    if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     if (destination_.OnDatagram(sender, now)) Redirect();
@@ -21,7 +21,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     if (looksLikeRtcp && (data.size() < 2 || data[1] == datagram[1])) {
         return ReceiveRtcp(sender, datagram);
     }
-    if (data.empty()) return false;
+    if (data.empty() || IsFormerPartner(sender, data, false)) return false;
 
     RTP_Packet packet;
     packet.buffer = data.data();
@@ -52,9 +52,13 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     return true;
 }
 
-bool tSession::IsFormerPartner(RTP_Address sender, bool rtcp) const {
-    if (rtcp) --sender.port;
-    return former_.kind != RTP_Address::kClient && sender == former_;
+// This call's partner may be back where he was in the last one.
+bool tSession::IsFormerPartner(RTP_Address sender, std::span<const uint8_t> packet,
+                               bool rtcp) const {
+    if (rtcp && sender != former_) --sender.port;  // some ends send both kinds from one port
+    if (former_.kind == RTP_Address::kClient || sender != former_) return false;
+    const size_t ssrcAt = rtcp ? 4 : 8;
+    return packet.size() < ssrcAt + 4 || !destination_.IsPartner(ReadBig32(&packet[ssrcAt]));
 }
 
 bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
@@ -171,10 +175,11 @@ void tSession::OnReportOnUs(uint32_t ssrc) {
 
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
-    if (!library_.IsOpen() || IsFormerPartner(sender, true)) return false;
+    if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     data = cipher_.DecryptRtcp(data);
+    if (IsFormerPartner(sender, data, true)) return false;
 
     uint32_t count = 0;
     if (!library_.Check("RTCP_MultiSessionCalcPacketsInBuffer",

@@ -308,6 +308,24 @@ TEST(Destination, HearsThePartnerAtOnceWhereHeIsCalled) {
     }
 }
 
+TEST(Destination, FollowsThePartnerBackToWhereHeWasInTheLastCall) {
+    for (const bool isCiphered : {false, true}) {
+        SCOPED_TRACE(isCiphered);
+        Call call(isCiphered);
+        call.Run(1000);
+        call.us.session.Reset();
+        call.us.SendTo(kMoved);
+        call.partner.address = kMoved;
+        call.Run(10'000);
+        SpeakFromNamed(call);  // as who is still there may do
+        ReportFromNamed(call);
+        EXPECT_EQ(call.us.session.GetPeerCount(), 1u);
+        call.partner.address = kNamed;
+        call.Run(1400);
+        EXPECT_EQ(call.us.destination, kNamed);
+    }
+}
+
 TEST(Destination, FollowsWhoHasJoinedMuted) {
     constexpr uint32_t kUntilKeepAliveMs = Call::kKeepAliveMs + 200;
     const struct {
