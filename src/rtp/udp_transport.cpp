@@ -1,15 +1,19 @@
 #include "rtp/udp_transport.h"
 
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <poll.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
+#include <memory>
 #include <utility>
 
 namespace {
 
-constexpr uint32_t kRescanMs = 60'000;
-constexpr uint32_t kRouteCheckMs = 1000;
+constexpr uint32_t kNetworkCheckMs = 1000;
+constexpr uint32_t kMaxPairsV4 = 8;  // machines with many bridges have an address on each
 constexpr uint32_t kSilentPairMs = 3000;
 constexpr int kWaitMs = 1000;  // the stop event ends it early
 constexpr size_t kLongestDatagram = 8281;
@@ -41,15 +45,40 @@ void SetHost(tSockAddr& address, const RTP_Address& host) {
     }
 }
 
+// The system sends from an adapter's link-local address by itself, where that leads.
+bool IsLinkLocal(const tSockAddr& address) {
+    return address.Family() == AF_INET6 && IN6_IS_ADDR_LINKLOCAL(&address.V6().sin6_addr);
+}
+
+// The index of the adapter that has an IPv6 address; else 0.
+uint32_t FindAdapter(const tSockAddr& address) {
+    ifaddrs* all = nullptr;
+    if (address.Family() != AF_INET6 || getifaddrs(&all) != 0) return 0;
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(all, freeifaddrs);
+    for (const ifaddrs* one = all; one; one = one->ifa_next) {
+        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET6) continue;
+        const auto& its = *reinterpret_cast<const sockaddr_in6*>(one->ifa_addr);
+        if (IN6_ARE_ADDR_EQUAL(&its.sin6_addr, &address.V6().sin6_addr))
+            return if_nametoindex(one->ifa_name);
+    }
+    return 0;
+}
+
+bool SameNetwork(const tSockAddr& a, const tSockAddr& b) {
+    constexpr size_t kPrefix = 8;
+    return a.Family() == AF_INET6 &&
+           std::memcmp(&a.V6().sin6_addr, &b.V6().sin6_addr, kPrefix) == 0;
+}
+
 // The machine's own addresses, each once.
 uint32_t ListLocalAddresses(int family, std::span<tSockAddr> out) {
-    std::array<tSockAddr, 64> all;
-    const uint32_t found = ListAdapterAddresses(all, 0, family, false);
+    const uint32_t found = ListAdapterAddresses(out, 0, family, false);
     uint32_t count = 0;
-    for (uint32_t i = 0; i < found && count < out.size(); ++i) {
-        const auto isSame = [&](const tSockAddr& known) { return SameHost(known, all[i]); };
-        if (IsAnyAddress(all[i]) || std::ranges::any_of(out.first(count), isSame)) continue;
-        out[count++] = all[i];
+    for (uint32_t i = 0; i < found; ++i) {
+        const auto isSame = [&](const tSockAddr& known) { return SameHost(known, out[i]); };
+        if (IsAnyAddress(out[i]) || IsLinkLocal(out[i])) continue;
+        if (std::ranges::any_of(out.first(count), isSame)) continue;
+        out[count++] = out[i];
     }
     return count;
 }
@@ -287,9 +316,9 @@ void tUdpTransport::Receive(Event& stop) {
     SetThreadPriority(ThreadPriority::AboveNormal);
     if (!isLocalExplicit_) {
         RescanAdapters();
-        HasRouteChanged();
+        CheckRoute();
     }
-    scanned_ = routeChecked_ = clock_.TickMs();
+    networkChecked_ = clock_.TickMs();
     for (bool goesOn = true; goesOn;) {
         TryStep([&] {
             goesOn = WaitAndReceive(stop);
@@ -299,30 +328,33 @@ void tUdpTransport::Receive(Event& stop) {
 }
 
 void tUdpTransport::FollowNetwork(uint32_t now) {
-    if (now - routeChecked_ < kRouteCheckMs) return;
-    routeChecked_ = now;
-    if (!HasRouteChanged() && now - scanned_ <= kRescanMs) return;
+    if (now - networkChecked_ < kNetworkCheckMs) return;
+    networkChecked_ = now;
+    CheckRoute();
     RescanAdapters();
-    scanned_ = now;
 }
 
 // When packets to the other end would leave from another address than until now, those that are
 // bound to the old one get nowhere, as a rule.
-bool tUdpTransport::HasRouteChanged() {
+void tUdpTransport::CheckRoute() {
     const tLockGuard guard(lock_);
     tSockAddr source;
     // Without a network the call waits for the next one.
-    if (!remotes_[kRtp].known || !GetRouteSource(remotes_[kRtp].address, source)) return false;
-    const bool changed = routeSource_ && !SameHost(*routeSource_, source);
+    if (!remotes_[kRtp].known || !GetRouteSource(remotes_[kRtp].address, source)) return;
+    if (routeSource_ && SameHost(*routeSource_, source)) return;
+    // An adapter gets another IPv6 address each day, and keeps the old ones for a week.
+    const uint32_t adapter = FindAdapter(source);
+    const bool leadsAsBefore =
+        !routeSource_ || (adapter == routeAdapter_ && SameNetwork(*routeSource_, source));
     routeSource_ = source;
-    if (!changed) return false;
+    routeAdapter_ = adapter;
+    if (leadsAsBefore) return;
     sending_ = 0;
     for (Pair& pair : std::span(pairs_).subspan(1)) {
         pair.offRoute = !SameHost(pair.ports.address, source);
     }
     LogPrintfSafe(log_, kLogFull, "%s: the way to %s leads from %s now", name_.c_str(),
                   remotes_[kRtp].text.c_str(), AddressToString(source).c_str());
-    return true;
 }
 
 // False when the thread is to end.
@@ -383,10 +415,12 @@ void tUdpTransport::Accepted(uint32_t index, uint32_t now) {
 }
 
 void tUdpTransport::RescanAdapters() {
-    std::array<tSockAddr, kMaxPairs> addresses;
+    std::array<tSockAddr, 64> addresses;
     uint32_t count = ListLocalAddresses(local_.Family(), addresses);
+    if (count == 0) return;  // they couldn't be listed: there is always one
     KeepPairs(addresses, count);
-    for (uint32_t i = 0; i < count && pairCount_ < kMaxPairs; ++i) {
+    const uint32_t mostPairs = local_.Family() == AF_INET6 ? kMaxPairs : kMaxPairsV4;
+    for (uint32_t i = 0; i < count && pairCount_ < mostPairs; ++i) {
         SetPort(addresses[i], GetPort(local_));
         AddPair(addresses[i]);
     }

@@ -26,7 +26,7 @@ public:
 
 private:
     enum Kind { kRtp, kRtcp };
-    static constexpr uint32_t kMaxPairs = 8;
+    static constexpr uint32_t kMaxPairs = 32;
 
     struct Pair {
         tPortPair ports;
@@ -60,7 +60,7 @@ private:
     void Accepted(uint32_t index, uint32_t now);
 
     void FollowNetwork(uint32_t now);
-    bool HasRouteChanged();
+    void CheckRoute();
     void RescanAdapters();
     void KeepPairs(std::span<tSockAddr> addresses, uint32_t& count);
     void AddPair(const tSockAddr& address);
@@ -80,8 +80,8 @@ private:
     tLock lock_{LockRank::Transport, "transport"};
     std::array<Remote, 2> remotes_;         // by kind
     std::optional<tSockAddr> routeSource_;  // from where the system sends to them
-    uint32_t routeChecked_ = 0;
-    uint32_t scanned_ = 0;
+    uint32_t routeAdapter_ = 0;
+    uint32_t networkChecked_ = 0;
     // Only the thread changes the pairs.
     std::array<Pair, kMaxPairs> pairs_;
     uint32_t pairCount_ = 0;

@@ -1,7 +1,9 @@
 #include "rtp/transport.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sched.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -198,43 +200,76 @@ TEST(UdpTransport, RepliesLeaveFromTheAddressThatIsSpokenTo) {
     EXPECT_EQ(from, expected);
 }
 
-// In a network of its own, whose addresses come and go.
-TEST(UdpTransport, GoesOnWhenTheAddressItSendsFromVanishes) {
+// Between two networks of its own, where addresses come and go.
+TEST(UdpTransport, SendsFromTheAddressThatIsCalledUntilThatVanishes) {
+    const struct {
+        bool ipv6;
+        const char *network, *mask;
+        const char* hosts;  // 1 is called, while the system prefers another one
+    } cases[] = {{false, "10.0.0.", "/24 dev ", "21"},
+                 {true, "fd00::", "/64 nodad dev ", "12345678"}};
     bool hasNetwork = false;
-    std::thread([&] {
-        hasNetwork = unshare(CLONE_NEWNET) == 0 &&
-                     system(
-                         "ip link set lo up && ip address add 10.0.0.1/32 dev lo && "
-                         "ip address add 10.0.0.2/32 dev lo") == 0;
+    const auto call = [&](const auto& c) {
+        const auto enterNew = [] {
+            return unshare(CLONE_NEWNET) == 0 ? open("/proc/thread-self/ns/net", O_RDONLY) : -1;
+        };
+        const auto ip = [](const std::string& words) {
+            return system(("ip " + words).c_str()) == 0;
+        };
+        const auto change = [&](const char* how, const std::string& host, const char* adapter) {
+            return ip(std::string("address ") + how + " " + c.network + host + c.mask + adapter);
+        };
+        const int theirs = enterNew(), ours = enterNew();
+        hasNetwork = ours >= 0 && ip("link add near type veth peer name far netns /proc/self/fd/" +
+                                     std::to_string(theirs));
         if (!hasNetwork) return;
-        const uint16_t portA = FreePort(), portB = FreePort();
-        Channel a, b;
-        const auto transportA = a.Create(ZEL_TRANSPORT_UDP),
-                   transportB = b.Create(ZEL_TRANSPORT_UDP);
-        tTransportParams params = Udp(portA, portB);
-        params.localHost = nullptr;
-        params.remoteHost = "10.0.0.1";
-        ASSERT_EQ(transportA->Open(params, nullptr), 0u);
-        params = Udp(portB, portA);
-        params.localHost = "10.0.0.1";
-        params.remoteHost = "10.0.0.2";
-        ASSERT_EQ(transportB->Open(params, nullptr), 0u);
+        ASSERT_TRUE(ip("link set near up"));
+        for (const char* host = c.hosts; *host; ++host) {
+            ASSERT_TRUE(change("add", std::string(1, *host), "near"));
+        }
+        ASSERT_EQ(setns(theirs, CLONE_NEWNET), 0);
+        ASSERT_TRUE(ip("link set far up") && change("add", "99", "far"));
 
-        // Its thread may still be opening the socket of the address that is called.
-        uint32_t from = 0;
-        for (int i = 0; i < 500 && from != 0x0A000002; ++i) {
+        const std::string called = c.network + std::string("1"),
+                          caller = c.network + std::string("99");
+        Channel a, b;
+        SharedClock clock;
+        const auto transportA = a.Create(ZEL_TRANSPORT_UDP, clock),
+                   transportB = b.Create(ZEL_TRANSPORT_UDP);
+        tTransportParams params = Udp(5000, 5000, c.ipv6);
+        params.localHost = caller.c_str();
+        params.remoteHost = called.c_str();
+        ASSERT_EQ(transportB->Open(params, nullptr), 0u);
+        ASSERT_EQ(setns(ours, CLONE_NEWNET), 0);
+        params.localHost = nullptr;
+        params.remoteHost = caller.c_str();
+        ASSERT_EQ(transportA->Open(params, nullptr), 0u);
+        close(theirs), close(ours);
+
+        const auto answersFromCalled = [&] {
+            transportA->SendRTP(tBytes{2});
+            const RTP_Address from = b.Next().sender;
+            return (c.ipv6 ? from.ipv6[15] : from.ipv4 & 255) == 1;
+        };
+        const auto speak = [&] {
             transportB->SendRTP(tBytes{1});
             a.Next();
-            transportA->SendRTP(tBytes{2});
-            from = b.Next().sender.ipv4;
-            if (from != 0x0A000002) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        };
+        // Its thread may still be opening the socket of the address that is called.
+        for (int i = 0; i < 500 && !answersFromCalled(); ++i) speak();
+        EXPECT_TRUE(answersFromCalled());
+        ASSERT_TRUE(change("add", "9", "near"));  // the system prefers it over IPv6
+        for (int i = 0; i < 3; ++i, clock.tick += 1001) speak();
+        EXPECT_TRUE(answersFromCalled());
+        ASSERT_TRUE(change("delete", "1", "near"));
+        clock.tick += 1001;
+        for (int i = 0; i < 300 && answersFromCalled(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
-        EXPECT_EQ(from, 0x0A000002u);
-        ASSERT_EQ(system("ip address delete 10.0.0.2/32 dev lo"), 0);
-        transportA->SendRTP(tBytes{3});
-        EXPECT_THAT(b.Next().data, ElementsAre(3));
+        EXPECT_FALSE(answersFromCalled());
         EXPECT_EQ(a.sendErrors, 0);
-    }).join();
+    };
+    for (const auto& c : cases) std::thread(call, c).join();
     if (!hasNetwork) GTEST_SKIP() << "no right to a network of its own";
 }
 
