@@ -69,12 +69,13 @@ void tArsParticipant::OnVideoFeedback(uint32_t now, tArsStream& stream,
     tLossStatCollector::Match match;
     const bool measured = MeasureRoundTrip(now, stream, record, match);
     // What was sent before the last change says nothing about the new rate.
-    const auto isNews = [&](uint32_t change) {
-        return static_cast<int32_t>(match.sendTime - change) >= 0;
+    // By ages: the last change may be weeks ago, in another call.
+    const auto isNews = [&](uint32_t change, uint32_t laterMs = 0) {
+        return now - match.sendTime + laterMs <= now - change;
     };
     // A queue takes a while to show.
     constexpr uint32_t kShowsMs = 300;
-    if (!measured || isNews(stream.lastChange + kShowsMs)) ++stream.feedbackCount;
+    if (!measured || isNews(stream.lastChange, kShowsMs)) ++stream.feedbackCount;
     if (measured) {
         if (const auto fitting = line_.GetFittingRate(stream.pausedAt))
             stream.fittingRate = fitting;

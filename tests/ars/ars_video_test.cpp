@@ -208,9 +208,10 @@ TEST_F(ArsVideo, GrowsWhileAllArrivesAndGivesWayToLosses) {
     EXPECT_LE(channel_.mode.bitrate, grown * 7 / 8);
     EXPECT_EQ(channel_.refreshes, 1);
 
+    now_ += 30 * 24 * 3'600'000u;
     rateControl_.SetRate(now_, 300000);
     Run(15000);
-    EXPECT_GE(channel_.mode.bitrate, grown) << "another call begins anew";
+    EXPECT_GE(channel_.mode.bitrate, grown) << "another call begins anew, also a month later";
 }
 
 TEST_F(ArsVideo, CountsTheLossesOfEachReceiverForItself) {
