@@ -1,7 +1,5 @@
 #include "engine/media_engine.h"
 
-#include <cstdlib>
-
 #include "base/text.h"
 #include "engine/process_state.h"
 #include "engine/stream_player.h"
@@ -33,9 +31,6 @@ uint32_t tMediaEngine::Init() {
     }
     const tLockGuard life(LifeLock());
     if (Exists()) return ZEL_OK;
-    // For the threads of numeric libraries in the host program.
-    setenv("KMP_BLOCKTIME", "1", 1);
-    setenv("KMP_WARNINGS", "0", 1);
 
     tFairLockGuard api(ApiLock());
     if (!CreatePerfMonitor()) return ZEL_FAILED;
