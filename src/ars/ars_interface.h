@@ -20,7 +20,6 @@ struct tArsVideoMode {
     uint32_t codecType = 0;
     uint32_t bitrate = 0;
     float frameRate = 0;
-    uint32_t frameGroup = 0;
     uint32_t probe = 0;  // percent of padding, to try a higher rate
     uint8_t fecData = 0;
     uint8_t fecParity = 0;

@@ -93,7 +93,6 @@ bool tVideoModeRange::GetModeInfo(uint32_t index, tArsVideoMode& mode) const {
     const tVideoMode& entry = table_.GetModes()[index];
     mode.codecType = table_.GetCodecType();
     mode.bitrate = entry.bitrate;
-    mode.frameGroup = entry.frameGroup;
     mode.probe = 0;
     mode.frameRate = std::max(LadderFrameRate(entry), GoodFrameRate(entry));
     const bool tooSlow = entry.frameRate < limits_.minimumFrameRate;

@@ -7,7 +7,6 @@
 struct tVideoMode {
     uint32_t bitrate;
     float frameRate;
-    uint32_t frameGroup;
     float areaScale;  // of the picture, where it must run faster than this
 };
 

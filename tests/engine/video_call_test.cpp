@@ -935,6 +935,10 @@ TEST_F(BuiltInCall, LeavesTheVoiceAlone) {
 
 // With rate control, the pictures take the room that there is.
 TEST_F(BuiltInCall, AdaptsItsRate) {
+    tZelVideoEncoder encoder{};
+    ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
+    encoder.key_interval = 5000;
+    ASSERT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
     tZelVideoArs rates{};
     ASSERT_EQ(ZelVideoGetArsParams(a_.channel, &rates), 0u);
     rates.enable = 1;
@@ -951,8 +955,8 @@ TEST_F(BuiltInCall, AdaptsItsRate) {
     EXPECT_NEAR(first, rates.start_rate, rates.start_rate / 2) << "it may have risen already";
     EXPECT_TRUE(WaitFor([&] { return rate() > first; }, 20000));
     EXPECT_TRUE(SeesPictures());
-    tZelVideoEncoder encoder{};
     ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
+    EXPECT_EQ(encoder.key_interval, 5000u) << "somebody may come who can't ask";
     encoder.bit_rate = 1'500'000;
     EXPECT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
     EXPECT_LT(rate(), encoder.bit_rate) << "the rate isn't the client's";

@@ -13,7 +13,6 @@ tArsVideoMode ToArsVideoMode(const tQLEncoderParams& params) {
     if (rate.denominator != 0) {
         mode.frameRate = static_cast<float>(rate.numerator) / static_cast<float>(rate.denominator);
     }
-    mode.frameGroup = codec.keyIntervalMs.value_or(0);
     mode.probe = codec.extraRatePercent.value_or(0);
     mode.fecData = fec.dataCount;
     mode.fecParity = fec.parityCount;
@@ -30,7 +29,6 @@ tQLEncoderParams ToEncoderParams(const tArsVideoMode& mode) {
     params.codecType = mode.codecType;
     params.codec.bitRate = mode.bitrate;
     params.codec.frameRate = {static_cast<uint32_t>(std::lround(mode.frameRate * 10)) * 100, 1000};
-    params.codec.keyIntervalMs = mode.frameGroup;
     params.codec.extraRatePercent = mode.probe;
     params.fec = {mode.fecData, mode.fecParity, 0};
     params.pixelPercent = static_cast<uint32_t>(std::lround(mode.areaScale * 100));
