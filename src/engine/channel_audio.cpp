@@ -123,6 +123,7 @@ uint32_t tChannelAudio::SetHold(bool hold) {
     const tLockGuard guard(channel_.GetLock());
     input_->SetLive(!hold && !channel_.IsMuted());
     if (hold) {
+        encoderChanged_ = false;
         heldSince_ = encoder_->GetClockRef()->Invoke(held_) ? Clock::System().TickMs() : 0;
         encoder_->Reset(true, 0, 0, true);
     } else {

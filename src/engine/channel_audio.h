@@ -130,8 +130,9 @@ private:
     bool hook_ = false;  // as the client set it
     tZelAudioArs ars_{0, 0, 60000, 2000, 34200};
 
-    // Across a hold the timestamps go on as if nothing had happened, unless the encoder changed.
-    bool encoderChanged_ = true;
+    // Across a hold the timestamps go on as if nothing had happened, unless the codec changed
+    // meanwhile.
+    bool encoderChanged_ = false;
     tClockInfo held_;
     uint32_t heldSince_ = 0;  // 0: unknown
 };

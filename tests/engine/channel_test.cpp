@@ -490,22 +490,26 @@ TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     // Else the other end would take the pause for a delay of the network, and keep it.
     EXPECT_GE(timestamp() - spoken, 60u * 16);
 
-    // The first hold after a change of codec begins the count anew, the next ones continue it.
+    // Nor is a hold one, also in a call's first seconds.
+    const uint32_t before = timestamp();
+    const auto begun = std::chrono::steady_clock::now();
     ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
     EXPECT_EQ(ZelaudioPushDTMFString(end.channel, "1", 800), 13u);
     EXPECT_TRUE(fallsSilent());
-    ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
-    const uint32_t before = timestamp();
-    EXPECT_LT(before, 16000u);
     ASSERT_EQ(SetEncoder(end.channel, "TAVREL ZANT Ver2.5", 120, 160), 0u);  // the same one
-    const auto begun = std::chrono::steady_clock::now();
-    ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
-    EXPECT_TRUE(fallsSilent());
     Sleep(400);
     ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
     const uint32_t later = timestamp();
     const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - begun;
     EXPECT_NEAR((later - before) / 16.0, took.count(), 200);
+
+    // With another codec the count begins anew.
+    ASSERT_EQ(ZelaudioSetEncoderOption(end.channel, 1'000'000), 0u);
+    ASSERT_EQ(ZelaudioSetHold(end.channel, 1), 0u);
+    EXPECT_TRUE(fallsSilent());
+    ASSERT_EQ(SetEncoder(end.channel, "G.729", 18), 0u);
+    ASSERT_EQ(ZelaudioSetHold(end.channel, 0), 0u);
+    EXPECT_LT(timestamp(), 500'000u);
 
     ASSERT_EQ(ZelaudioSetMute(end.channel, 1), 0u);
     ASSERT_EQ(ZelaudioStopChannel(end.channel), 0u);
