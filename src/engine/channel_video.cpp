@@ -85,6 +85,7 @@ uint32_t tChannelVideo::StartCall(const tZelVideoStart& start, bool hostsKnown) 
         if (waiting.type != 0) views_.SetTarget(0, &waiting);  // for the client's next try
         return result;
     }
+    hadCamera_ = engine_.GetVideo().HasCamera();
     engine_.GetVideo().ApplyCaptureFormat();
     ApplyCaptureRate();
     log_.Print(kLogFull, "Channel successfully started");

@@ -50,6 +50,7 @@ public:
     void RaiseWantedSize(tZelSize& size);  // to what this channel was told to send
     void OnVideoSourceChanged(const tZelSize& size);
     void OnCameraOpened();
+    bool HadCamera() const { return hadCamera_; }  // since the last start, muted or not
 
     // tChannelPart
     uint32_t Open() override;
@@ -137,7 +138,8 @@ private:
     bool exclusive_ = false;
     uint32_t retransmitDelay_ = 0;
 
-    bool sending_ = false;       // the camera runs for this channel
+    bool sending_ = false;  // the camera runs for this channel
+    bool hadCamera_ = false;
     tZelSize configured_{};      // 0: the camera's
     float chosenFrameRate_ = 0;  // the client's; 0: none
     tZelDecodeSettings decodeSettings_{};

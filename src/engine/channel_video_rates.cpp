@@ -90,6 +90,7 @@ uint32_t tChannelVideo::GetCaptureRates(std::span<float> rates) {
 }
 
 void tChannelVideo::OnCameraOpened() {
+    hadCamera_ = true;
     captureRates_ = engine_.GetVideo().GetCaptureRates();
     {
         const tLockGuard session(session_.GetLock());

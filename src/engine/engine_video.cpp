@@ -284,13 +284,14 @@ uint32_t tEngineVideo::SetUsualCaptureSize() {
 
 // ---- Capture ----
 
+bool tEngineVideo::HasCamera() {
+    return WithOpenCamera(ZEL_NO_CAPTURE, [](tCaptureImpl&) { return ZEL_OK; }) == ZEL_OK;
+}
+
 uint32_t tEngineVideo::EnableCapture(bool on) {
-    bool opens = false;
-    WithCapture([&](tCaptureImpl& capture) {
-        // Who has pulled out his camera in a call must not be seen by another one.
-        opens = on && !capture.IsOpened() && !IsStarted();
-        return ZEL_OK;
-    });
+    // Who has pulled out his camera in a call must not be seen by another one, nor later when his
+    // channel is unmuted.
+    const bool opens = on && !HasCamera() && !IsStarted() && !engine_.HadCameraInCall();
     if (opens) OpenDevice(nullptr);
     return WithCapture([&](tCaptureImpl& capture) -> uint32_t {
         if (!on) {

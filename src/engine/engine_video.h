@@ -34,6 +34,7 @@ public:
     uint32_t OpenDevice(const char* name);  // null or "": the first that works
     uint32_t SetInputCallback(const char* name, tZelInputCallback callback, void* context);
 
+    bool HasCamera();  // an open one
     uint32_t EnableCapture(bool on);
     uint32_t GetCaptureListenerCount(uint32_t& count);
     uint32_t GetCaptureSizeCount(uint32_t& count);

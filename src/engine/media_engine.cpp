@@ -159,6 +159,13 @@ void tMediaEngine::NotifyCameraOpened() {
     }
 }
 
+bool tMediaEngine::HadCameraInCall() {
+    for (auto c = Channels().Next(0); c; c = Channels().Next(c->GetHandle())) {
+        if (c->Video() && c->HasDestination() && c->Video()->HadCamera()) return true;
+    }
+    return false;
+}
+
 void tMediaEngine::NotifyRenders() {
     for (auto r = objects_.Next<tVideoRenderObject>(0); r;
          r = objects_.Next<tVideoRenderObject>(r->GetId())) {

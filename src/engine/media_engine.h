@@ -54,6 +54,7 @@ public:
     tZelSize GetRequiredVideoSize();  // 0: no channel wants one
     void NotifyVideoSourceChanged(const tZelSize& size);
     void NotifyCameraOpened();
+    bool HadCameraInCall();  // a call that still runs
 
     // The participants of a video channel have changed. Any thread, under any lock but leaves.
     void NotifyRenders();

@@ -863,10 +863,15 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
     ZelVideoSetDeviceChangeNotification(CountCall, &changes);
     PlugIn("Cam2");
     ASSERT_NE(notifications.Wait(ZEL_EVENT_VIDEO_DEVICES, 0), -1);
-    ASSERT_EQ(ZelVideoSetCaptureDevice("Cam"), 0u);
     const Leg a, b;
+    const auto mute = [&](uint32_t on) {
+        for (const Leg* leg : {&a, &b}) EXPECT_EQ(ZelVideoSetMute(leg->channel, on), 0u);
+    };
+    mute(1);
     ASSERT_EQ(a.Start(b), 0u);
     ASSERT_EQ(b.Start(a), 0u);
+    ASSERT_EQ(ZelVideoSetCaptureState(1), 0u) << "who joined without one can begin to show himself";
+    mute(0);
     ASSERT_GT(notifications.Wait(ZEL_EVENT_FIRST_JOINED, b.channel), 0);
 
     Unplug("Cam");
@@ -879,10 +884,13 @@ TEST_F(Cameras, MayBeUnpluggedInACall) {
     EXPECT_EQ(changes, 2);
     ZelVideoSetDeviceChangeNotification(nullptr, nullptr);
     EXPECT_EQ(ZelVideoSetCaptureState(1), 18u) << "nobody has chosen the other one";
+    mute(1);
+    EXPECT_EQ(ZelVideoSetCaptureState(1), 18u) << "nor would it show him later";
     // The call goes on with another one.
     Watcher watcher;
     ZelVideoVideoDataHook_Register(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture, &watcher);
     ASSERT_EQ(ZelVideoSetCaptureDevice("Cam2"), 0u);
+    mute(0);
     EXPECT_TRUE(WaitFor([&] { return watcher.pictures > 10; }));
     ZelVideoVideoDataHook_Unregister(b.channel, ZEL_VIDEO_HOOK_DECODED, Watcher::OnPicture,
                                      &watcher);
