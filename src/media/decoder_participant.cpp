@@ -40,7 +40,7 @@ class tNoRedundancy final : public tiRedSink {
 
 bool IsVoice(uint32_t codecType) {
     return GetCodecKind(codecType) == CodecKind::Audio && codecType != CT_DTMF &&
-           codecType != CT_REDUNDANT;
+           codecType != CT_REDUNDANT && codecType != CT_COMFORT_NOISE;
 }
 
 }  // namespace
@@ -110,6 +110,11 @@ bool tDecoderParticipant::PushPacket(const RTP_Packet& packet) {
         tLockGuard guard(lock_);
         playout_.NoteKey(packet.sequence);
         return keys_.Parse(payload, timestamp, nowMs);
+    }
+    if (packet.codecType == CT_COMFORT_NOISE) {  // isn't played
+        tLockGuard guard(lock_);
+        playout_.NoteKey(packet.sequence);
+        return true;
     }
     tPooledPacket copy = CopyToPool(context_.packets, packet);
     if (!copy) return false;

@@ -40,7 +40,8 @@ public:
     const RTP_Packet* Front() const { return queue_.Front(); }
     // Sequence numbers missing before the front; 0 before playing has started.
     uint32_t Gap() const;
-    // A key's packet takes a number of the voice's: it is missing from it, but not lost.
+    // A key's packet takes a number of the voice's, and so does comfort noise: it is missing from
+    // it, but not lost.
     void NoteKey(uint16_t sequence);
     uint32_t LostInGap() const { return LostAfter(lastPlayed_, Gap()); }
     // Of the `missing` packets behind this one.

@@ -29,7 +29,9 @@ class tFakeSession final : public tiAfterFecProcessor {
 public:
     bool ProcessAfterFEC(RTP_Packet& packet) override {
         tLockGuard guard(lock_);
-        packet.codecType = packet.payloadType == 101 ? CT_DTMF : CT_USER;
+        packet.codecType = packet.payloadType == 101  ? CT_DTMF
+                           : packet.payloadType == 13 ? CT_COMFORT_NOISE
+                                                      : CT_USER;
         packet.mediaTimestamp = packet.rtpTimestamp;
         return true;
     }
@@ -343,7 +345,7 @@ TEST_F(DecoderTest, ParityThatWasOffRepairsAsMuchAsBefore) {
     }
 }
 
-TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
+TEST_F(DecoderTest, RebuiltKeysAndNoiseAreNotPlayedAsSound) {
     tRSEncoder fec;
     std::vector<int16_t> heard;
     tPacketSinkFor parity([&](RTP_Packet& packet) {
@@ -351,17 +353,18 @@ TEST_F(DecoderTest, ARebuiltKeyIsNotPlayedAsSound) {
         decoder_.PushPacket(packet);
         return true;
     });
-    for (int16_t i = 1; i <= 8; ++i) {
+    for (int16_t i = 1; i <= 12; ++i) {
         tTestPacket packet = Voice(i);
-        if (i == 6)
-            packet.payloadType = 101;
+        if (i == 6 || i == 10)
+            packet.payloadType = i == 6 ? 101 : 13;
         else if (i == 1)
             Begin(i);
         else
             decoder_.PushPacket(packet);
         fec.Encode(packet, &parity);
     }
-    EXPECT_EQ(Listen(8), (std::vector<int16_t>{1, 2, 3, 4, 5, kConcealed, 7, 8}));
+    EXPECT_EQ(Listen(11),
+              (std::vector<int16_t>{1, 2, 3, 4, 5, kConcealed, 7, 8, 9, kConcealed, 11}));
 }
 
 TEST_F(DecoderTest, KeysAreReportedOnceAndEndByThemselves) {
@@ -385,6 +388,22 @@ TEST_F(DecoderTest, AKeysPacketsAreNotMissedFromTheVoice) {
     Listen(4);
     EXPECT_EQ(Counters().received, 2u);
     EXPECT_EQ(Counters().lost, 1u);
+}
+
+TEST_F(DecoderTest, APhraseBehindComfortNoiseIsAsLateAsTheOneBefore) {
+    Begin(1);
+    for (int16_t i = 2; i <= 4; ++i) Push(i);
+    int16_t heard = 0;
+    for (int16_t i = 5; i <= 30; ++i) {
+        tTestPacket packet = Voice(i, i == 10 ? CT_COMFORT_NOISE : CT_USER);
+        if (i >= 20) packet.sequence = uint16_t(i - 9);
+        packet.marker = i == 20;
+        if (i <= 10 || i >= 20) decoder_.PushPacket(packet);
+        heard = Listen(1)[0];
+        if (i == 20) EXPECT_EQ(heard, kConcealed);
+    }
+    EXPECT_EQ(heard, 26);
+    EXPECT_EQ(Counters().lost, 0u);
 }
 
 TEST_F(DecoderTest, SettingsReachPresentAndFutureParticipantsAndTheMixer) {
@@ -547,7 +566,7 @@ TEST_F(RecoveringDecoderTest, LostPacketsComeBackFromCopiesInLaterOnes) {
 TEST_F(RecoveringDecoderTest, PacketsThatNobodyDecodesMayFollowCopies) {
     Begin(1);
     for (const int16_t number : {2, 4}) Push(number);
-    decoder_.PushPacket(Voice(5, CT_COMFORT_NOISE));
+    decoder_.PushPacket(Voice(5, CT_G711_ALAW));
     EXPECT_EQ(Listen(6), (std::vector<int16_t>{1, 2, 3, 4, 0, 0}));
 }
 
