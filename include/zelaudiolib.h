@@ -416,11 +416,13 @@ enum {
 typedef struct tZelAudioEncoder {
     uint32_t mask;     /* ZEL_ENCODER_... */
     const char* codec; /* its name, in any case. Read back: valid while the codec is registered */
-    uint32_t payload_type; /* 0xFFFFFFFF read back: the codec has none */
-    uint32_t rate;         /* ZEL_RATE_... of the codec, read only */
-    uint32_t duration;     /* of one packet, in 1/8 ms: 160 is 20 ms. Another codec begins with its
-                            * own, if this isn't set along with it */
-    uint32_t value;        /* the codec's mode; for a codec with several bit rates its index */
+    uint32_t
+        payload_type;  /* of `codec`: who changes that in the record that he read sets this along
+                        * with it, or clears its bit in `mask`. 0xFFFFFFFF read back: none */
+    uint32_t rate;     /* ZEL_RATE_... of the codec, read only */
+    uint32_t duration; /* of one packet, in 1/8 ms: 160 is 20 ms. Another codec begins with its
+                        * own, if this isn't set along with it */
+    uint32_t value;    /* the codec's mode; for a codec with several bit rates its index */
     /* Repair packets: for each `fec_data` packets (below 16) `fec_parity` more (below 9). */
     uint8_t fec_data;
     uint8_t fec_parity;
@@ -525,7 +527,8 @@ typedef struct tZelVideoStart {
     uint8_t no_rtcp;
     uint8_t rate_feedback_in_rtcp;
     uint32_t keep_alive;
-    uint32_t audio_channel; /* keep lips and voice together with this channel; 0 none */
+    uint32_t audio_channel; /* keep lips and voice together with this channel; 0: as it is, see
+                             * ZelVideoSetAudioSync */
     tZelCipherCallback encrypt;
     tZelCipherCallback decrypt;
     void* cipher_context;
@@ -866,7 +869,8 @@ ZEL_API uint32_t ZelVideoSetDecoderPayload(uint32_t channel, const char* codec,
                                            uint8_t payload_type);
 
 typedef struct tZelPayloadType {
-    const char* name;     /* "G.729", "telephone-event", "red", "parityfec", ... */
+    const char* name; /* a codec's, or "telephone-event", "cn", "red", "parityfec", "tavrel-ars",
+                       * "tavrel-app-data" */
     uint8_t payload_type; /* 128 or more: remove the codec from the map */
     uint32_t clock_rate;  /* 0: the codec's own */
 } tZelPayloadType;
@@ -875,7 +879,10 @@ enum { ZEL_KEEP_RECEIVE = 1, ZEL_KEEP_SEND = 2 };
 
 /* Replaces the payload types that received packets are read by and those that packets are sent
  * with. `keep` (ZEL_KEEP_...): change that map instead of starting it empty. To send with, a codec
- * has one payload type, the last that was set. NULL: no items; at most 128. */
+ * has one payload type, the last that was set. NULL: no items; at most 128.
+ *
+ * "tavrel-ars" is for rate control's reports, which go through RTCP where it is missing: with
+ * no_rtcp, name it at both ends. "tavrel-app-data" is for ZelApp_RTPAddPayloadHandler. */
 ZEL_API uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receive,
                                          uint32_t receive_count, const tZelPayloadType* send,
                                          uint32_t send_count, uint32_t keep);
@@ -1122,10 +1129,12 @@ typedef struct tExtAudioCodecDesc {
 
 /* Adds a codec to a channel that isn't started. The library keeps the pointer: the descriptor must
  * live until the codec is unregistered with the same pair or the channel is deleted. 5: the name is
- * taken. Choose it for sending with ZelaudioSetEncoderParams, and give it a payload type there; one
+ * taken by another one of yours. No built-in codec may have it either: that one would be used.
+ * Choose yours for sending with ZelaudioSetEncoderParams, and give it a payload type there; one
  * that only decodes gets it by ZelaudioSetDecoderPayload. */
 ZEL_API uint32_t ZelaudioRegisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec,
                                        void* context);
+/* A channel that sent with it has no codec until you choose another. */
 ZEL_API uint32_t ZelaudioUnregisterCodec(uint32_t channel, const tExtAudioCodecDesc* codec,
                                          void* context);
 
@@ -1550,10 +1559,12 @@ enum {
  * change it and set it. But clear the size that you read: one that was set stays, whatever size the
  * camera has later. */
 typedef struct tZelVideoEncoder {
-    const char* codec;     /* NULL: as it is */
-    uint32_t payload_type; /* this and the next two: 0 leaves them as they are */
-    uint32_t bit_rate;     /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
-                            * 288: 640 x 480 looks better with more */
+    const char* codec; /* NULL: as it is */
+    uint32_t
+        payload_type;  /* of `codec`: who changes that in the record that he read sets this along
+                        * with it, or 0. This and the next two: 0 leaves them as they are */
+    uint32_t bit_rate; /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
+                        * 288: 640 x 480 looks better with more */
     float frame_rate;
     uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
                             * which takes RTCP or rate feedback. With a cipher and no_rtcp nobody
@@ -1646,7 +1657,8 @@ typedef struct tZelVideoCodec {
     void* context;
 } tZelVideoCodec;
 
-/* Copies the record. The channel must not be started. A codec of the same name is replaced. */
+/* Copies the record. The channel must not be started. A codec of yours with the same name is
+ * replaced; where a built-in one has it, that one is used. */
 ZEL_API uint32_t ZelVideoRegisterCodec(uint32_t channel, const tZelVideoCodec* codec,
                                        uintptr_t reserved);
 /* The record as it was registered goes to `codec`, which may be NULL. A channel that sent with it

@@ -79,11 +79,17 @@ tPayloadMap BuildPayloadTypeMap(bool audio, bool video) {
 
 bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                        uint32_t* flags) {
-    const BuiltinPayload* const payload = Find(codecType);
-    if (!payload) return false;
-    if (rtpRate) *rtpRate = payload->entry.rtpRate;
-    if (mediaRate) *mediaRate = payload->entry.mediaRate;
-    if (flags) *flags = payload->entry.flags;
+    tPayloadMapEntry entry{codecType, 8000, 8000, 0};
+    if (const BuiltinPayload* const payload = Find(codecType)) {
+        entry = payload->entry;
+    } else if (GetCodecKind(codecType) == CodecKind::Application) {
+        entry.flags = kNoStatistics;
+    } else if (codecType != CT_COMFORT_NOISE) {
+        return false;
+    }
+    if (rtpRate) *rtpRate = entry.rtpRate;
+    if (mediaRate) *mediaRate = entry.mediaRate;
+    if (flags) *flags = entry.flags;
     return true;
 }
 

@@ -138,6 +138,10 @@ bool tChannelPayloads::GetPayloadLists(tPayloadLists& lists) {
 // In both maps, which keep their other entries.
 bool tChannelPayloads::Assign(uint32_t codecType, uint32_t payloadType) {
     if (payloadType > 127) return false;
+    // The two directions may use different ones, and whoever sets what he read changes neither.
+    tPayloadLists lists;
+    const bool isReceived = GetPayloadLists(lists) && FindCodec(lists.Peer(), codecType);
+    if (isReceived && Find(codecType) == payloadType) return true;
     const tPayloadTypeItem items[] = {{codecType, kNoPayloadType, 0},
                                       {codecType, static_cast<uint8_t>(payloadType), 0}};
     if (!session_.SetPayloadTypes(items, items, tSession::kKeepPeerMap | tSession::kKeepOwnMap)) {

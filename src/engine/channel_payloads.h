@@ -23,7 +23,7 @@ public:
     uint32_t GetPayloadNames(tZelPayloadType* receive, uint32_t* receiveCount,
                              tZelPayloadType* send, uint32_t* sendCount);
 
-    // For the channel's part, under the channel lock.
+    // For the channel and its part, under the channel lock; Find also under the session lock alone.
     bool Assign(uint32_t codecType, uint32_t payloadType);  // for both directions
     void Forget(uint32_t codecType);                        // the codec is no more
     std::optional<uint8_t> Find(uint32_t codecType);        // for sending

@@ -147,7 +147,9 @@ bool tMediaChannel::SendArsPacket(std::span<uint8_t> report) {
     // Their numbers are their own, by which ciphers tell the packets of a source apart.
     const bool isEncrypted = session_.GetEncryption() != nullptr;
     if (isEncrypted && noRtcp_) return false;
-    if ((reportsInRtcp_ || isEncrypted) && !noRtcp_) {
+    // They have no payload type where the client named only the codecs of an SDP.
+    const bool fitRtp = !reportsInRtcp_ && !isEncrypted && payloads_.Find(TAV_STAT);
+    if (!fitRtp && !noRtcp_) {
         const size_t padded = (report.size() + 3) / 4 * 4;
         std::fill_n(report.data() + report.size(), padded - report.size(), uint8_t{0});
         RTCP_Packet app;

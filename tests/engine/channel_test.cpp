@@ -465,6 +465,69 @@ TEST_F(Channels, KnowTheUsualPayloadTypes) {
     EXPECT_EQ(sent.clock_rate, 16000u);
 }
 
+TEST_F(Channels, KeepTheirPayloadTypesWhenWhatWasReadIsSetAgain) {
+    using Types = std::map<uint32_t, std::string>;
+    const auto ignore = [](void*, uint32_t, uint32_t, const tZelAppRtp*) {};
+    const auto check = [&](const char* codec, uint32_t channel, auto getTypes, auto setTypes,
+                           auto getEncoder, auto setEncoder, auto encoder) {
+        ASSERT_EQ(ZelApp_RTPAddPayloadHandler(channel, 110, ignore, nullptr), 0u);
+        tZelPayloadType lists[2][128] = {
+            {{codec, 99, 0}, {"CN", 13, 8000}, {"tavrel-app-data", 110, 0}},
+            {{codec, 126, 0}, {"cn", 13, 0}, {"tavrel-app-data", 110, 0}}};
+        uint32_t counts[2] = {3, 3};
+        const auto set = [&] {
+            return setTypes(channel, lists[0], counts[0], lists[1], counts[1], 0);
+        };
+        const auto expectAll = [&] {
+            counts[0] = counts[1] = 128;
+            ASSERT_EQ(getTypes(channel, lists[0], &counts[0], lists[1], &counts[1]), 0u);
+            for (const int sends : {0, 1}) {
+                Types types;
+                for (const auto& type : std::span(lists[sends]).first(counts[sends]))
+                    types[type.payload_type] = type.name;
+                const uint32_t own = sends ? 126 : 99;
+                EXPECT_EQ(types, (Types{{13, "cn"}, {110, "tavrel-app-data"}, {own, codec}}));
+            }
+        };
+        ASSERT_EQ(set(), 0u) << codec;
+        expectAll();
+        EXPECT_EQ(set(), 0u) << codec;
+        EXPECT_EQ(getEncoder(channel, &encoder), 0u);
+        EXPECT_EQ(encoder.payload_type, 126u);
+        EXPECT_EQ(setEncoder(channel, &encoder), 0u);
+        expectAll();
+        // Another one is for both directions.
+        encoder.payload_type = 98;
+        EXPECT_EQ(setEncoder(channel, &encoder), 0u);
+        uint8_t received = 0;
+        EXPECT_EQ(ZelaudioGetDecoderPayload(channel, codec, &received), 0u);
+        EXPECT_EQ(received, 98);
+        EXPECT_EQ(ZelApp_RTPRemovePayloadHandler(channel, 110), 0u);
+    };
+    const WireEnd sound;
+    uint32_t pictures = 0;
+    ASSERT_EQ(ZelVideoCreateChannel(&pictures), 0u);
+    check("TAVREL ZANT Ver2.5", sound.channel, ZelaudioGetPayloadTypes, ZelaudioSetPayloadTypes,
+          ZelaudioGetEncoderParams, ZelaudioSetEncoderParams, tZelAudioEncoder{});
+    check("TAVREL H.264", pictures, ZelVideoGetPayloadTypes, ZelVideoSetPayloadTypes,
+          ZelVideoGetEncoderParams, ZelVideoSetEncoderParams, tZelVideoEncoder{});
+}
+
+TEST_F(Channels, ReportRatesWhereOnlyCodecsHavePayloadTypes) {
+    WireEnd a, b;
+    a.Connect(b);
+    const tZelPayloadType voice = {"TAVREL ZANT Ver2.5", 120, 0};
+    for (WireEnd* end : {&a, &b}) {
+        ASSERT_EQ(ZelaudioSetPayloadTypes(end->channel, &voice, 1, &voice, 1, 0), 0u);
+        ASSERT_EQ(end->Start(), 0u);
+    }
+    constexpr uint8_t kApp = 204;
+    EXPECT_TRUE(WaitFor([&] {
+        return std::ranges::any_of(
+            b.TakeSent(), [](const SentPacket& p) { return !p.IsRtp() && p.bytes[1] == kApp; });
+    }));
+}
+
 TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
     WireEnd end;
     ASSERT_EQ(SetEncoder(end.channel, "TAVREL ZANT Ver2.5", 120, 160), 0u);  // 16 units a ms
