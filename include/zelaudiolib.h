@@ -1403,8 +1403,9 @@ ZEL_API uint32_t ZelVideoSetCaptureInputCallback(const char* name, tZelInputCall
                                                  void* context);
 
 /* Runs the camera, also without a channel or preview. When none is open, it opens one as
- * ZelVideoSetCaptureDevice(NULL) does (18: there is none that works), but not while a channel sends
- * pictures or a preview is shown: who has pulled out his camera isn't seen by another one. 27: it
+ * ZelVideoSetCaptureDevice(NULL) does (18: there is none that works), but not while a preview is
+ * shown, nor in a call that had one, muted or not: who has pulled out his camera isn't seen by
+ * another one before you choose it. Who joined muted without any can begin to show himself. 27: it
  * runs already, and from now on also when they end. Off stops it for everybody, channels and
  * preview too, until it is on again or a camera is chosen. It also starts again when all who used
  * it have ended and somebody new begins, such as a call that is taken off hold. Who doesn't want to
@@ -1568,7 +1569,7 @@ typedef struct tZelVideoEncoder {
     float frame_rate;
     uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
                             * which takes RTCP or rate feedback. With a cipher and no_rtcp nobody
-                            * can ask: set it */
+                            * can ask: set it, before you let the rate adapt */
     uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
     int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
