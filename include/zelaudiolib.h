@@ -569,7 +569,8 @@ ZEL_API uint32_t ZelVideoStartChannel(uint32_t channel, const tZelVideoStart* st
 /* Says goodbye to the participants and ends the call. Mute and hold end with it, as do a video
  * channel's render targets. For a second after the goodbye the participants ignore what this
  * channel sends: a call that starts again sooner begins late for them. When the next call names
- * another address, what still comes from this one isn't heard. Always 0. */
+ * another address, what still comes from this one isn't heard, unless its partner goes back there.
+ * Always 0. */
 ZEL_API uint32_t ZelaudioStopChannel(uint32_t channel);
 ZEL_API uint32_t ZelVideoStopChannel(uint32_t channel);
 

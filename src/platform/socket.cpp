@@ -165,6 +165,18 @@ uint32_t ListAdapterAddresses(std::span<tSockAddr> out, uint32_t skip, int famil
     return collector.Count();
 }
 
+uint32_t FindAdapter(const tSockAddr& address) {
+    ifaddrs* adapters = nullptr;
+    if (getifaddrs(&adapters) != 0) return 0;
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(adapters, freeifaddrs);
+    for (const ifaddrs* adapter = adapters; adapter; adapter = adapter->ifa_next) {
+        tSockAddr its;
+        if (adapter->ifa_addr) tAddressCollector({&its, 1}, 0).Add(adapter->ifa_addr);
+        if (SameHost(its, address)) return if_nametoindex(adapter->ifa_name);
+    }
+    return 0;
+}
+
 bool CreateUdpSocket(tSocket& socket, int family) {
     CloseSocket(socket);
     socket = ::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_UDP);

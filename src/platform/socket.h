@@ -37,6 +37,8 @@ uint32_t ResolveHost(const char* host, std::span<tSockAddr> out, uint32_t skip, 
 // AF_UNSPEC lists both families.
 uint32_t ListAdapterAddresses(std::span<tSockAddr> out, uint32_t skip, int family,
                               bool skipLoopback);
+// The number of the adapter that has the address; 0: none.
+uint32_t FindAdapter(const tSockAddr& address);
 
 using tSocket = int;
 inline constexpr tSocket kNoSocket = -1;

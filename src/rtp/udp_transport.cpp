@@ -1,13 +1,10 @@
 #include "rtp/udp_transport.h"
 
-#include <ifaddrs.h>
-#include <net/if.h>
 #include <poll.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <memory>
 #include <utility>
 
 namespace {
@@ -48,20 +45,6 @@ void SetHost(tSockAddr& address, const RTP_Address& host) {
 // The system sends from an adapter's link-local address by itself, where that leads.
 bool IsLinkLocal(const tSockAddr& address) {
     return address.Family() == AF_INET6 && IN6_IS_ADDR_LINKLOCAL(&address.V6().sin6_addr);
-}
-
-// The index of the adapter that has an IPv6 address; else 0.
-uint32_t FindAdapter(const tSockAddr& address) {
-    ifaddrs* all = nullptr;
-    if (address.Family() != AF_INET6 || getifaddrs(&all) != 0) return 0;
-    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(all, freeifaddrs);
-    for (const ifaddrs* one = all; one; one = one->ifa_next) {
-        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET6) continue;
-        const auto& its = *reinterpret_cast<const sockaddr_in6*>(one->ifa_addr);
-        if (IN6_ARE_ADDR_EQUAL(&its.sin6_addr, &address.V6().sin6_addr))
-            return if_nametoindex(one->ifa_name);
-    }
-    return 0;
 }
 
 bool SameNetwork(const tSockAddr& a, const tSockAddr& b) {

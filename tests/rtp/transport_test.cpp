@@ -222,11 +222,11 @@ TEST(UdpTransport, SendsFromTheAddressThatIsCalledUntilThatVanishes) {
         const int theirs = enterNew(), ours = enterNew();
         hasNetwork = ours >= 0 && ip("link add near type veth peer name far netns /proc/self/fd/" +
                                      std::to_string(theirs));
-        if (!hasNetwork) return;
-        ASSERT_TRUE(ip("link set near up"));
-        for (const char* host = c.hosts; *host; ++host) {
-            ASSERT_TRUE(change("add", std::string(1, *host), "near"));
+        hasNetwork = hasNetwork && ip("link set near up");
+        for (const char* host = c.hosts; *host && hasNetwork; ++host) {
+            hasNetwork = change("add", std::string(1, *host), "near");
         }
+        if (!hasNetwork) return;
         ASSERT_EQ(setns(theirs, CLONE_NEWNET), 0);
         ASSERT_TRUE(ip("link set far up") && change("add", "99", "far"));
 
