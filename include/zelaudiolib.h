@@ -840,7 +840,8 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 
 /* 3: unknown codec, a duration shorter than one frame, or wrong FEC. A duration that is too long is
  * cut, and an unknown mode ignored, both with the answer 0. A payload type that is refused gives 1
- * with the other settings already made.
+ * with the other settings already made. One by which the codec is already sent changes nothing; any
+ * other is for both directions. All this holds for video too.
  *
  * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't
  * be understood. Where the line is known to be thin, take the lowest rate and packets of 40 ms,

@@ -26,8 +26,10 @@ struct tArsVideoMode {
     float areaScale = 1.0f;  // share of the picture's area that is kept
 
     // Only read.
-    uint32_t lastKeyPicture = 0;  // when it was coded, by Clock::TickMs
-    bool lowActivity = false;     // hardly anything moves: the rate isn't needed
+    // When it was coded, by Clock::TickMs. The rate waits a while after one before it rises, so 0
+    // where they come again and again.
+    uint32_t lastKeyPicture = 0;
+    bool lowActivity = false;  // hardly anything moves: the rate isn't needed
     uint32_t width = 0;
     uint32_t height = 0;
 };

@@ -190,8 +190,10 @@ void tChannelAudio::PushReceivedPacket(const RTP_Packet& packet) {
     rateControl_->OnPacketReceived(packet.arrivalTime, packet);
     if (GetCodecKind(packet.codecType) != CodecKind::Audio && packet.codecType != TAV_FEC) return;
     // A key's packets all carry the time when it went down: as arrivals they would look late, and
-    // the voice would be held back for as long as keys last.
-    if (packet.codecType != CT_DTMF) receiveStatistics_.Update(packet, 0);
+    // the voice would be held back for as long as keys last. Comfort noise may count by another
+    // clock than the voice.
+    if (packet.codecType != CT_DTMF && packet.codecType != CT_COMFORT_NOISE)
+        receiveStatistics_.Update(packet, 0);
     if (!IsOutdated(packet)) decoder_->PushPacket(packet);
 }
 

@@ -191,7 +191,7 @@ private:
     bool FollowSource(const RTP_Packet& packet, const RTP_Address& sender, uint32_t now);
     void FollowPartner(std::span<const uint8_t> packet, const RTP_Address& sender, uint32_t now);
     void Redirect();
-    bool IsFormerPartner(RTP_Address sender, std::span<const uint8_t> packet, bool rtcp) const;
+    bool IsFormerPartner(RTP_Address sender, bool rtcp) const;
     void Dispatch(RTP_Packet& packet);
     void TakeArsFeedback(const tSessionPeer& peer, std::span<const uint8_t> data);
     void HandleRtcp(const RTCP_Packet& record, const RTP_Address& sender, uint32_t now);

@@ -10,6 +10,8 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     tLockGuard guard(lock_);
     if (!library_.IsOpen()) return false;
     const uint32_t now = clock_.TickMs();
+    const bool isFormer = IsFormerPartner(sender, false);
+    if (isFormer && !destination_.HasFallenSilent(now)) return false;
     MakeRoom(now);
     if (destination_.OnDatagram(sender, now)) Redirect();
     const tSessionCipher::Mark mark = cipher_.MarkOf(data);
@@ -21,7 +23,11 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     if (looksLikeRtcp && (data.size() < 2 || data[1] == datagram[1])) {
         return ReceiveRtcp(sender, datagram);
     }
-    if (data.empty() || IsFormerPartner(sender, data, false)) return false;
+    if (data.empty()) return false;
+    if (isFormer) {  // or this call's partner, who has gone back there
+        const auto number = ReadNumber(data);
+        if (!number || !destination_.IsPartner(number->ssrc)) return false;
+    }
 
     RTP_Packet packet;
     packet.buffer = data.data();
@@ -52,13 +58,11 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
     return true;
 }
 
-// This call's partner may be back where he was in the last one.
-bool tSession::IsFormerPartner(RTP_Address sender, std::span<const uint8_t> packet,
-                               bool rtcp) const {
+// Nothing that the last partner still sends is for this call, or for its cipher.
+bool tSession::IsFormerPartner(RTP_Address sender, bool rtcp) const {
     if (rtcp && sender != former_) --sender.port;  // some ends send both kinds from one port
-    if (former_.kind == RTP_Address::kClient || sender != former_) return false;
-    const size_t ssrcAt = rtcp ? 4 : 8;
-    return packet.size() < ssrcAt + 4 || !destination_.IsPartner(ReadBig32(&packet[ssrcAt]));
+    return former_.kind != RTP_Address::kClient && sender == former_ &&
+           destination_.Rtp() != former_;
 }
 
 bool tSession::LooksLikeRtcp(std::span<const uint8_t> packet) const {
@@ -175,11 +179,10 @@ void tSession::OnReportOnUs(uint32_t ssrc) {
 
 bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
     tLockGuard guard(lock_);
-    if (!library_.IsOpen()) return false;
+    if (!library_.IsOpen() || IsFormerPartner(sender, true)) return false;
     const uint32_t now = clock_.TickMs();
     MakeRoom(now);
     data = cipher_.DecryptRtcp(data);
-    if (IsFormerPartner(sender, data, true)) return false;
 
     uint32_t count = 0;
     if (!library_.Check("RTCP_MultiSessionCalcPacketsInBuffer",

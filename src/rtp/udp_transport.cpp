@@ -10,7 +10,7 @@
 namespace {
 
 constexpr uint32_t kNetworkCheckMs = 1000;
-constexpr uint32_t kMaxPairsV4 = 8;  // machines with many bridges have an address on each
+constexpr uint32_t kMaxPairsOfBridges = 8;  // each has an IPv4 and a link-local address
 constexpr uint32_t kSilentPairMs = 3000;
 constexpr int kWaitMs = 1000;  // the stop event ends it early
 constexpr size_t kLongestDatagram = 8281;
@@ -42,7 +42,6 @@ void SetHost(tSockAddr& address, const RTP_Address& host) {
     }
 }
 
-// The system sends from an adapter's link-local address by itself, where that leads.
 bool IsLinkLocal(const tSockAddr& address) {
     return address.Family() == AF_INET6 && IN6_IS_ADDR_LINKLOCAL(&address.V6().sin6_addr);
 }
@@ -59,8 +58,7 @@ uint32_t ListLocalAddresses(int family, std::span<tSockAddr> out) {
     uint32_t count = 0;
     for (uint32_t i = 0; i < found; ++i) {
         const auto isSame = [&](const tSockAddr& known) { return SameHost(known, out[i]); };
-        if (IsAnyAddress(out[i]) || IsLinkLocal(out[i])) continue;
-        if (std::ranges::any_of(out.first(count), isSame)) continue;
+        if (IsAnyAddress(out[i]) || std::ranges::any_of(out.first(count), isSame)) continue;
         out[count++] = out[i];
     }
     return count;
@@ -221,6 +219,7 @@ void tUdpTransport::Close() {
     pairCount_ = 0;
     sending_ = 0;
     routeSource_.reset();
+    hasRouteChanged_ = false;
     LogPrintfSafe(log_, kLogFull, "%s: closed", name_.c_str());
 }
 
@@ -332,6 +331,7 @@ void tUdpTransport::CheckRoute() {
     routeSource_ = source;
     routeAdapter_ = adapter;
     if (leadsAsBefore) return;
+    hasRouteChanged_ = true;
     sending_ = 0;
     for (Pair& pair : std::span(pairs_).subspan(1)) {
         pair.offRoute = !SameHost(pair.ports.address, source);
@@ -402,8 +402,9 @@ void tUdpTransport::RescanAdapters() {
     uint32_t count = ListLocalAddresses(local_.Family(), addresses);
     if (count == 0) return;  // they couldn't be listed: there is always one
     KeepPairs(addresses, count);
-    const uint32_t mostPairs = local_.Family() == AF_INET6 ? kMaxPairs : kMaxPairsV4;
-    for (uint32_t i = 0; i < count && pairCount_ < mostPairs; ++i) {
+    for (uint32_t i = 0; i < count; ++i) {
+        const bool mayBeBridge = local_.Family() == AF_INET || IsLinkLocal(addresses[i]);
+        if (pairCount_ >= (mayBeBridge ? kMaxPairsOfBridges : kMaxPairs)) continue;
         SetPort(addresses[i], GetPort(local_));
         AddPair(addresses[i]);
     }
@@ -447,6 +448,8 @@ void tUdpTransport::AddPair(const tSockAddr& address) {
     }
     const tLockGuard guard(lock_);
     if (tos_) ApplyTOS(pair);
+    // The address of a network that the call has left may come back.
+    pair.offRoute = hasRouteChanged_ && routeSource_ && !SameHost(address, *routeSource_);
     pairs_[pairCount_++] = pair;
 }
 

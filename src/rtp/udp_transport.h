@@ -81,6 +81,7 @@ private:
     std::array<Remote, 2> remotes_;         // by kind
     std::optional<tSockAddr> routeSource_;  // from where the system sends to them
     uint32_t routeAdapter_ = 0;
+    bool hasRouteChanged_ = false;  // in this call
     uint32_t networkChecked_ = 0;
     // Only the thread changes the pairs.
     std::array<Pair, kMaxPairs> pairs_;

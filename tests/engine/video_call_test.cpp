@@ -945,7 +945,7 @@ TEST_F(BuiltInCall, LeavesTheVoiceAlone) {
 TEST_F(BuiltInCall, AdaptsItsRate) {
     tZelVideoEncoder encoder{};
     ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
-    encoder.key_interval = 5000;
+    encoder.key_interval = 1000;
     ASSERT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
     tZelVideoArs rates{};
     ASSERT_EQ(ZelVideoGetArsParams(a_.channel, &rates), 0u);
@@ -964,7 +964,7 @@ TEST_F(BuiltInCall, AdaptsItsRate) {
     EXPECT_TRUE(WaitFor([&] { return rate() > first; }, 20000));
     EXPECT_TRUE(SeesPictures());
     ASSERT_EQ(ZelVideoGetEncoderParams(a_.channel, &encoder), 0u);
-    EXPECT_EQ(encoder.key_interval, 5000u) << "somebody may come who can't ask";
+    EXPECT_EQ(encoder.key_interval, 1000u) << "somebody may come who can't ask";
     encoder.bit_rate = 1'500'000;
     EXPECT_EQ(ZelVideoSetEncoderParams(a_.channel, &encoder), 0u);
     EXPECT_LT(rate(), encoder.bit_rate) << "the rate isn't the client's";

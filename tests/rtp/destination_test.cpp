@@ -314,11 +314,14 @@ TEST(Destination, FollowsThePartnerBackToWhereHeWasInTheLastCall) {
         Call call(isCiphered);
         call.Run(1000);
         call.us.session.Reset();
-        call.us.SendTo(kMoved);
-        call.partner.address = kMoved;
+        call.us.SendTo(kNeighbour);
+        call.partner.address = kNeighbour;
         call.Run(10'000);
         SpeakFromNamed(call);  // as who is still there may do
         ReportFromNamed(call);
+        call.ReceiveRtcp(RtcpOf(kNamed), FromHex("80 C9 00 01") + Big32(call.ssrc) +
+                                             FromHex("81 CB 00 01") +
+                                             Big32(call.ssrc));  // a late one
         EXPECT_EQ(call.us.session.GetPeerCount(), 1u);
         call.partner.address = kNamed;
         call.Run(1400);

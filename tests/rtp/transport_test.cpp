@@ -268,6 +268,13 @@ TEST(UdpTransport, SendsFromTheAddressThatIsCalledUntilThatVanishes) {
         }
         EXPECT_FALSE(answersFromCalled());
         EXPECT_EQ(a.sendErrors, 0);
+        if (c.ipv6) return;
+        // It comes back when the way already leads from another network.
+        ASSERT_TRUE(change("delete", "2", "near") && change("add", "9", "near"));  // 9 went along
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // the thread lists them
+        ASSERT_TRUE(change("add", "1", "near"));
+        for (int i = 0; i < 4; ++i, clock.tick += 1001) speak();
+        EXPECT_FALSE(answersFromCalled());
     };
     for (const auto& c : cases) std::thread(call, c).join();
     if (!hasNetwork) GTEST_SKIP() << "no right to a network of its own";

@@ -17,7 +17,7 @@ tArsVideoMode ToArsVideoMode(const tQLEncoderParams& params) {
     mode.fecData = fec.dataCount;
     mode.fecParity = fec.parityCount;
     mode.areaScale = static_cast<float>(params.pixelPercent.value_or(100)) / 100;
-    mode.lastKeyPicture = params.lastKeyTickMs;
+    if (codec.keyIntervalMs.value_or(0) == 0) mode.lastKeyPicture = params.lastKeyTickMs;
     mode.lowActivity = codec.lowActivity;
     mode.width = size.width;
     mode.height = size.height;
