@@ -840,8 +840,10 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
 
 /* 3: unknown codec, a duration shorter than one frame, or wrong FEC. A duration that is too long is
  * cut, and an unknown mode ignored, both with the answer 0. A payload type that is refused gives 1
- * with the other settings already made. One by which the codec is already sent changes nothing; any
- * other is for both directions. All this holds for video too.
+ * with the other settings already made.
+ *
+ * A payload type by which the codec is already sent changes nothing, any other is for both
+ * directions. So it is for video.
  *
  * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't
  * be understood. Where the line is known to be thin, take the lowest rate and packets of 40 ms,
@@ -1571,7 +1573,8 @@ typedef struct tZelVideoEncoder {
     float frame_rate;
     uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
                             * which takes RTCP or rate feedback. With a cipher and no_rtcp nobody
-                            * can ask: set it, before you let the rate adapt */
+                            * can ask: set it, before you let the rate adapt. On a narrow line it
+                            * makes pictures later */
     uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
     int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */

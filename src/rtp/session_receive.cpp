@@ -60,6 +60,7 @@ bool tSession::ReceiveRtp(const RTP_Address& sender, std::span<uint8_t> data, ui
 
 // Nothing that the last partner still sends is for this call, or for its cipher.
 bool tSession::IsFormerPartner(RTP_Address sender, bool rtcp) const {
+    if (rtcp && sender == destination_.Rtcp()) return false;  // whatever port it was
     if (rtcp && sender != former_) --sender.port;  // some ends send both kinds from one port
     return former_.kind != RTP_Address::kClient && sender == former_ &&
            destination_.Rtp() != former_;

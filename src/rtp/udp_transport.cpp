@@ -219,7 +219,7 @@ void tUdpTransport::Close() {
     pairCount_ = 0;
     sending_ = 0;
     routeSource_.reset();
-    hasRouteChanged_ = false;
+    left_.clear();
     LogPrintfSafe(log_, kLogFull, "%s: closed", name_.c_str());
 }
 
@@ -326,18 +326,25 @@ void tUdpTransport::CheckRoute() {
     if (routeSource_ && SameHost(*routeSource_, source)) return;
     // An adapter gets another IPv6 address each day, and keeps the old ones for a week.
     const uint32_t adapter = FindAdapter(source);
-    const bool leadsAsBefore =
-        !routeSource_ || (adapter == routeAdapter_ && SameNetwork(*routeSource_, source));
-    routeSource_ = source;
-    routeAdapter_ = adapter;
-    if (leadsAsBefore) return;
-    hasRouteChanged_ = true;
+    const bool sameAdapter = std::exchange(routeAdapter_, adapter) == adapter;
+    const auto before = std::exchange(routeSource_, source);
+    if (!before || (sameAdapter && SameNetwork(*before, source))) return;
     sending_ = 0;
-    for (Pair& pair : std::span(pairs_).subspan(1)) {
+    Leave(*before);
+    for (Pair& pair : std::span(pairs_).subspan(1, pairCount_ - 1)) {
         pair.offRoute = !SameHost(pair.ports.address, source);
+        if (pair.offRoute) Leave(pair.ports.address);
     }
     LogPrintfSafe(log_, kLogFull, "%s: the way to %s leads from %s now", name_.c_str(),
                   remotes_[kRtp].text.c_str(), AddressToString(source).c_str());
+}
+
+void tUdpTransport::Leave(const tSockAddr& address) {
+    if (!HasLeft(address)) left_.push_back(address);
+}
+
+bool tUdpTransport::HasLeft(const tSockAddr& address) const {
+    return std::ranges::any_of(left_, [&](const tSockAddr& l) { return SameHost(l, address); });
 }
 
 // False when the thread is to end.
@@ -448,8 +455,8 @@ void tUdpTransport::AddPair(const tSockAddr& address) {
     }
     const tLockGuard guard(lock_);
     if (tos_) ApplyTOS(pair);
-    // The address of a network that the call has left may come back.
-    pair.offRoute = hasRouteChanged_ && routeSource_ && !SameHost(address, *routeSource_);
+    const bool isRoute = routeSource_ && SameHost(address, *routeSource_);
+    pair.offRoute = !isRoute && HasLeft(address);
     pairs_[pairCount_++] = pair;
 }
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/lock.h"
 #include "platform/thread.h"
@@ -61,6 +62,8 @@ private:
 
     void FollowNetwork(uint32_t now);
     void CheckRoute();
+    void Leave(const tSockAddr& address);
+    bool HasLeft(const tSockAddr& address) const;
     void RescanAdapters();
     void KeepPairs(std::span<tSockAddr> addresses, uint32_t& count);
     void AddPair(const tSockAddr& address);
@@ -81,7 +84,7 @@ private:
     std::array<Remote, 2> remotes_;         // by kind
     std::optional<tSockAddr> routeSource_;  // from where the system sends to them
     uint32_t routeAdapter_ = 0;
-    bool hasRouteChanged_ = false;  // in this call
+    std::vector<tSockAddr> left_;  // where the way no longer leads from; they may come back
     uint32_t networkChecked_ = 0;
     // Only the thread changes the pairs.
     std::array<Pair, kMaxPairs> pairs_;
