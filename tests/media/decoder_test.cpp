@@ -400,7 +400,9 @@ TEST_F(DecoderTest, APhraseBehindComfortNoiseIsAsLateAsTheOneBefore) {
         packet.marker = i == 20;
         if (i <= 10 || i >= 20) decoder_.PushPacket(packet);
         heard = Listen(1)[0];
-        if (i == 20) EXPECT_EQ(heard, kConcealed);
+        if (i < 24 && i >= 14) {
+            EXPECT_EQ(heard, kConcealed) << i;
+        }
     }
     EXPECT_EQ(heard, 26);
     EXPECT_EQ(Counters().lost, 0u);
