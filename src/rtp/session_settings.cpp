@@ -122,8 +122,9 @@ uint32_t tSession::RegisterAppPayload(uint32_t payloadType, tZelAppRtpCallback c
     if (payloadType >= library_.PeerMap().size() || FindAppPayload(payloadType))
         return ZEL_BAD_PAYLOAD;
     if (appPayloads_.size() == kMaxAppPayloads) return ZEL_FAILED;
-    library_.AddToMaps(payloadType,
-                       {CT_APPLICATION + payloadType, 8000, 8000, tPayloadMapEntry::kNoStatistics});
+    tPayloadMapEntry entry{CT_APPLICATION + payloadType, 0, 0, 0};
+    codecs_.GetCodecClockInfo(entry.codecType, &entry.rtpRate, &entry.mediaRate, &entry.flags);
+    library_.AddToMaps(payloadType, entry);
     appPayloads_.push_back({static_cast<uint8_t>(payloadType), callback, context});
     return ZEL_OK;
 }

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint32_t kAskedPayload = 1156;  // as our own encoder's, which fit everywhere
 constexpr uint32_t kMaxPayload = 1400;
 
 }  // namespace
@@ -26,7 +25,7 @@ tExtVideoEncoder::tExtVideoEncoder(const tVideoCodecDescriptor& descriptor)
     image_.height = 288;
     request_.packet = OnPayload;
     request_.cookie = this;
-    request_.maximum_size = kAskedPayload;
+    request_.maximum_size = kSafePayload;
     request_.settings = &settings_;
     request_.image = &image_;
 }

@@ -11,6 +11,10 @@ class tLog;
 class tPictureBudget;
 struct tVideoCodecDescriptor;
 
+// The longest RTP payload that fits everywhere: any way of IPv6 carries 1280 bytes, 60 of them are
+// headers, and a cipher may add 64.
+inline constexpr uint32_t kSafePayload = 1156;
+
 // Of an encoder. SetParams takes the fields that are there and leaves the rest alone, or refuses
 // them all; GetParams fills all that the codec knows.
 struct tVideoCodecParams {

@@ -11,8 +11,7 @@ namespace {
 using Speed = tVideoCodecParams::Speed;
 using Coded = tiVideoEncoder::Coded;
 
-// Any way of IPv6 carries 1280 bytes. 60 of them are headers, and a cipher may add 64.
-constexpr int32_t kMaxPayload = 1156;
+constexpr int32_t kMaxPayload = kSafePayload;
 constexpr int32_t kMinPayload = 300;
 constexpr uint32_t kMaxTimeStepMs = 10'000;
 
