@@ -285,7 +285,8 @@ uint32_t tEngineVideo::SetUsualCaptureSize() {
 // ---- Capture ----
 
 bool tEngineVideo::HasCamera() {
-    return WithOpenCamera(ZEL_NO_CAPTURE, [](tCaptureImpl&) { return ZEL_OK; }) == ZEL_OK;
+    const tLockGuard guard(lock_);
+    return capture_ && capture_->IsOpened();
 }
 
 uint32_t tEngineVideo::EnableCapture(bool on) {

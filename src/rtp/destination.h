@@ -29,7 +29,9 @@ public:
     const RTP_Address& Rtcp() const { return rtcp_; }
     bool WasHeardSince(uint32_t ms, uint32_t now) const { return track_.WasHeardSince(ms, now); }
     bool IsPartner(uint32_t ssrc) const { return partner_ == ssrc; }
-    bool HasFallenSilent(uint32_t now) const { return partner_ && !WasHeardSince(1000, now); }
+    bool HasFallenSilent(uint32_t now) const {
+        return partner_ && !WasHeardSince(tSourceTrack::kSilentMs, now);
+    }
     // To one host, and not to this one: whoever speaks from here may be anybody.
     bool IsOtherHost(const RTP_Address& address) const {
         return Rtp().kind != RTP_Address::kClient && !Rtp().SameHost(address);

@@ -124,9 +124,10 @@ bool tSession::FollowSource(const RTP_Packet& packet, const RTP_Address& sender,
     if (peer == nullptr) return false;
     // Who answers a call from another of his addresses goes on from the one that was called.
     const bool isWhereWeSend = sender == destination_.Rtp() && !number->isKeepAlive;
-    if (!peer->track.HasMoved(sender, *number, 0, now, isWhereWeSend ? 0 : 1000)) return false;
+    const uint32_t silentMs = isWhereWeSend ? 0 : tSourceTrack::kSilentMs;
+    if (!peer->track.HasMoved(sender, *number, 0, now, silentMs)) return false;
     // While anybody speaks from where we send to, the way from there is open.
-    const bool isOpen = destination_.WasHeardSince(1000, now);
+    const bool isOpen = destination_.WasHeardSince(tSourceTrack::kSilentMs, now);
     if (isOpen && peer->track.Home() == destination_.Rtp()) return false;
     peer->track.OnPacket(sender, now);  // also when nobody plays this one
     RTP_Address rtcp = sender;

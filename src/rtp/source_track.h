@@ -18,6 +18,9 @@ public:
         bool isKeepAlive;
     };
 
+    // Who moves to another address falls silent at home for so long.
+    static constexpr uint32_t kSilentMs = 1000;
+
     const RTP_Address& Home() const { return home_; }
     bool WasHeardSince(uint32_t ms, uint32_t now) const { return now - heard_ < ms; }
 
@@ -34,7 +37,7 @@ public:
     // Of a packet from elsewhere: true when home has been silent for `silentMs`, and the source's
     // numbers go on over there, `longEnough` ms after the first one. A keep-alive shows it at once.
     bool HasMoved(const RTP_Address& from, const Number& number, uint32_t longEnough, uint32_t now,
-                  uint32_t silentMs = 1000);
+                  uint32_t silentMs = kSilentMs);
 
 private:
     static constexpr int kMostLate = 100;

@@ -49,6 +49,8 @@ TEST(AddressLists, SkipAndCount) {
     EXPECT_EQ(ListAdapterAddresses({&last, 1}, all - 1, AF_UNSPEC, false), 1u);
     EXPECT_TRUE(SameAddress(last, listed.back()));
     EXPECT_EQ(ListAdapterAddresses({}, all, AF_UNSPEC, false), 0u);
+    EXPECT_NE(FindAdapter(last), 0u);
+    EXPECT_EQ(FindAdapter(AnyAddress(AF_INET)), 0u);
 
     EXPECT_EQ(ResolveHost("127.0.0.1", {&last, 1}, 1, AF_INET), 0u);
     EXPECT_EQ(ResolveHost("no such host", {&last, 1}, 0, AF_INET), 0u);

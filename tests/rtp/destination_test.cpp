@@ -319,9 +319,9 @@ TEST(Destination, FollowsThePartnerBackToWhereHeWasInTheLastCall) {
         call.Run(10'000);
         SpeakFromNamed(call);  // as who is still there may do
         ReportFromNamed(call);
-        call.ReceiveRtcp(RtcpOf(kNamed), FromHex("80 C9 00 01") + Big32(call.ssrc) +
-                                             FromHex("81 CB 00 01") +
-                                             Big32(call.ssrc));  // a late one
+        const Bytes lateGoodbye =
+            FromHex("80 C9 00 01") + Big32(call.ssrc) + FromHex("81 CB 00 01") + Big32(call.ssrc);
+        call.ReceiveRtcp(RtcpOf(kNamed), lateGoodbye);
         EXPECT_EQ(call.us.session.GetPeerCount(), 1u);
         call.partner.address = kNamed;
         call.Run(1400);
