@@ -416,9 +416,9 @@ enum {
 typedef struct tZelAudioEncoder {
     uint32_t mask;     /* ZEL_ENCODER_... */
     const char* codec; /* its name, in any case. Read back: valid while the codec is registered */
-    uint32_t
-        payload_type;  /* of `codec`: who changes that in the record that he read sets this along
-                        * with it, or clears its bit in `mask`. 0xFFFFFFFF read back: none */
+    /* Of `codec`: who changes that in a record that he read sets this along with it, or clears its
+     * bit in `mask`. 0xFFFFFFFF read back: the codec has none. */
+    uint32_t payload_type;
     uint32_t rate;     /* ZEL_RATE_... of the codec, read only */
     uint32_t duration; /* of one packet, in 1/8 ms: 160 is 20 ms. Another codec begins with its
                         * own, if this isn't set along with it */
@@ -842,8 +842,8 @@ ZEL_API uint32_t zelRTCP_GetParticipantReports(uint32_t channel, uint32_t partic
  * cut, and an unknown mode ignored, both with the answer 0. A payload type that is refused gives 1
  * with the other settings already made.
  *
- * A payload type by which the codec is already sent changes nothing, any other is for both
- * directions. So it is for video.
+ * A payload type is for both directions; but the one by which the codec is already sent changes
+ * neither. So it is for video.
  *
  * By default the voice takes 53 kbit/s with its headers. On a thinner line it comes late, or can't
  * be understood. Where the line is known to be thin, take the lowest rate and packets of 40 ms,
@@ -1565,9 +1565,9 @@ enum {
  * camera has later. */
 typedef struct tZelVideoEncoder {
     const char* codec; /* NULL: as it is */
-    uint32_t
-        payload_type;  /* of `codec`: who changes that in the record that he read sets this along
-                        * with it, or 0. This and the next two: 0 leaves them as they are */
+    /* Of `codec`: who changes that in a record that he read sets this along with it, or clears it.
+     * This and the next two: 0 leaves them as they are. */
+    uint32_t payload_type;
     uint32_t bit_rate; /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
                         * 288: 640 x 480 looks better with more */
     float frame_rate;
