@@ -69,11 +69,18 @@
  * - The send callback hands the packets of an application transport to the client. Only
  *   ZelaudioPushMediaPacket and ZelVideoPushMediaPacket work here.
  *
+ * No callback may throw.
+ *
  * YOUR LOCKS. Starting, stopping or deleting a channel, setting a callback, and stopping the wizard
  * or the microphone detection wait for event callbacks; setting a handler waits for handlers, and
  * ZelExit for both. Hold no lock meanwhile that these take. A lock that a data or send callback
  * takes is held over no call into the library; only the two PushMediaPacket functions may run under
  * a send callback's.
+ *
+ * YOUR PROCESS. The library's threads take the same signals as the caller of ZelInit: who waits for
+ * some (sigwait, signalfd) blocks them before. Fork before ZelInit, too: a later child that goes on
+ * without exec keeps the engine's ports and files in use, and has no sound devices. From Python,
+ * register ZelExit with atexit.
  */
 #ifndef ZELAUDIOLIB_H
 #define ZELAUDIOLIB_H
@@ -175,7 +182,9 @@ ZEL_API uint32_t ZelExit(void);
 ZEL_API uint32_t zelGetVersion(char* buffer, uint32_t size);
 
 /* Log level of the whole library: 0 off, 1 errors, 2 warnings, 3 all. Works without the engine, and
- * then holds for the next ZelInit. Full logs hold the keys (DTMF) that are sent and received. */
+ * then holds for the next ZelInit. Full logs hold the keys (DTMF) that are sent and received. The
+ * answer is 0 also where no log can be written: an installed program can't write its own folder, so
+ * it calls zelSetLogPath first. */
 ZEL_API uint32_t ZelaudioGetLvl(uint32_t* level);
 ZEL_API uint32_t ZelaudioSetLvl(uint32_t level);
 
@@ -263,7 +272,7 @@ typedef struct tSolvaneSettings {
      * telephone that needs its own. */
     uint32_t mode;
     uint32_t echo_path; /* 0 short, 1 long */
-    uint32_t rate;      /* ZEL_RATE_... that the processor works at */
+    uint32_t rate;      /* that the processor works at: ZEL_RATE_8000 or ZEL_RATE_16000 */
     uint8_t automatic_mode;
     uint8_t nonlinear_processing;
     uint8_t comfort_noise;
@@ -594,7 +603,7 @@ ZEL_API uint32_t ZelVideoSetDumpFile(uint32_t channel, const char* file_name);
  * that: ZelaudioSetMicMute closes the microphone for the whole program, and lets people listen who
  * have none; mix_mic_mute (tAudioParams) silences a conference's host; mic_mute (tZelChannelAudio)
  * keeps the microphone from one channel that goes on with music; mute_mic (tZelPlayer) does so
- * while the player plays. */
+ * as long as the player is there. */
 ZEL_API uint32_t ZelaudioSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelVideoSetMute(uint32_t channel, uint32_t on);
 ZEL_API uint32_t ZelaudioGetMute(uint32_t channel, uint8_t* on);
@@ -886,7 +895,8 @@ enum { ZEL_KEEP_RECEIVE = 1, ZEL_KEEP_SEND = 2 };
  * has one payload type, the last that was set. NULL: no items; at most 128.
  *
  * "tavrel-ars" is for rate control's reports, which go through RTCP where it is missing: with
- * no_rtcp, name it at both ends. "tavrel-app-data" is for ZelApp_RTPAddPayloadHandler. */
+ * no_rtcp, name it at both ends. Without "parityfec" no repair packets are sent. "tavrel-app-data"
+ * is for ZelApp_RTPAddPayloadHandler: a handler ends when either list leaves out its type. */
 ZEL_API uint32_t ZelaudioSetPayloadTypes(uint32_t channel, const tZelPayloadType* receive,
                                          uint32_t receive_count, const tZelPayloadType* send,
                                          uint32_t send_count, uint32_t keep);
@@ -959,7 +969,8 @@ ZEL_API uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on);
 
 /* The rate adapts itself to what arrives at the other end. Rates in bit/s. Only ends of this
  * library tell what arrives: towards others set the rate yourself, for pictures too. Speech goes
- * out in the engine's own codec, also where another one was chosen. */
+ * out in the engine's own codec, also where another one was chosen, unless that has no payload type
+ * to be sent with: then set the payload types first, and choose the other codec after them. */
 typedef struct tZelAudioArs {
     uint8_t enable;
     uint32_t profile; /* 0 (else 5) */
@@ -1231,7 +1242,8 @@ typedef struct tZelPlayer {
     uint8_t speaker; /* also heard in the own speaker; without it only with ZEL_TARGET_OWN */
     uint32_t target; /* ZEL_TARGET_... */
     uint32_t target_id;
-    uint8_t mute_mic; /* those to whom it is sent don't hear the microphone while it plays */
+    uint8_t mute_mic; /* those to whom it is sent don't hear the microphone until it ends, also
+                       * while it is paused */
     uint32_t source;  /* ZEL_STREAM_..., required */
     const char* file_name;
     uint8_t loop;
@@ -1462,11 +1474,12 @@ typedef void (*tRenderCloseCallback)(void* context, uint32_t channel, uint32_t p
 /* Where the pictures of one source go: to callbacks or into a window.
  *
  * The window is one of this process, on the X server that DISPLAY names, with 24 or 32 bits per
- * pixel. The library draws in it on a thread and a connection of its own; input and all else stay
- * with the client. Give the window no background, else the server clears it before each repaint
- * after a change of size. A window shows one source; the last one that asks gets it. When it shows
- * none any more, it gets an Expose event: draw something else there. It may be destroyed at any
- * time.
+ * pixel. The server must know it before the library gets it, else 3: call XSync first, or Tk's
+ * update_idletasks. The library draws in it on a thread and a connection of its own; input and all
+ * else stay with the client. Give the window no background, else the server clears it before each
+ * repaint after a change of size. A window shows one source; the last one that asks gets it. When
+ * it shows none any more, it gets an Expose event: draw something else there. It may be destroyed
+ * at any time.
  *
  * To draw over the pictures, wait for the X ClientMessage "Tavrel::tWindowRender::OnDrawEnd": it
  * comes after each picture, with the picture's left, top, right and bottom edge. What is drawn then
@@ -1577,9 +1590,10 @@ typedef struct tZelVideoEncoder {
                             * makes pictures later */
     uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
-    int32_t value;      /* percent on top of bit_rate, 0 to 500; -1: as it is */
-    uint8_t fec_data;   /* below 16 */
-    uint8_t fec_parity; /* below 9 */
+    int32_t value; /* percent on top of bit_rate, 0 to 500; -1: as it is */
+    /* Repair packets, as in tZelAudioEncoder. Wrong values leave them as they are. */
+    uint8_t fec_data;
+    uint8_t fec_parity;
     uint8_t fec_interleave;
     uint32_t flags; /* ZEL_VIDEO_... */
     uint32_t flag_mask;
