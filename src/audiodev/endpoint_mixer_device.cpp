@@ -28,7 +28,6 @@ int32_t tEndpointMixerDevice<Mixer>::Open() {
         return missing_;
     }
     target_ = TargetOf(*device);
-    OnOpened();
     return kDeviceOk;
 }
 

@@ -32,7 +32,6 @@ protected:
 
     uint32_t GetFormFactor() const;
     virtual VolumeTarget TargetOf(const AudioDevice& device) const = 0;
-    virtual void OnOpened() {}
 
 private:
     int32_t Check(bool done, const char* method) const;

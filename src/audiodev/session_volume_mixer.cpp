@@ -2,11 +2,6 @@
 
 #include <utility>
 
-void tSessionVolumeMixer::OnOpened() {
-    GetVolume(knownVolume_);
-    GetMute(knownMute_);
-}
-
 tOutputMixer::Change tSessionVolumeMixer::OnControlChange(uint32_t control, uint32_t& value) {
     const tLockGuard guard(lock_);
     uint16_t volume;

@@ -315,12 +315,14 @@ TEST_F(Devices, FollowTheGainsBothWays) {
     EXPECT_EQ(volume, 12345);
 }
 
-// The virtual devices, as if they were real ones that two processes must not share.
+// The virtual devices, as if they were real ones: two processes must not share them, and the first
+// stream of a program gets the mute that the server remembers of its last run.
 struct RealDevices : AudioBackend {
     explicit RealDevices(VirtualAudio& devices) : audio(devices) {}
     std::vector<AudioDevice> Devices(Dir direction) override { return audio.Devices(direction); }
     std::string DefaultId(Dir direction) override { return audio.DefaultId(direction); }
     std::unique_ptr<PcmStream> Open(Dir direction, const std::string& id, uint32_t rate) override {
+        if (direction == Dir::Render && std::exchange(wasMuted, false)) SetMute({}, true);
         return audio.Open(direction, id, rate);
     }
     bool GetVolume(const VolumeTarget& t, uint16_t& v, bool& m) override {
@@ -331,7 +333,19 @@ struct RealDevices : AudioBackend {
     void Subscribe(AudioEvents& events) override { audio.Subscribe(events); }
     void Unsubscribe(AudioEvents& events) override { audio.Unsubscribe(events); }
     VirtualAudio& audio;
+    bool wasMuted = false;
 };
+
+TEST_F(Devices, TellWhoQuitWhileMutedThatHeStillIs) {
+    tMessageHub hub(nullptr);
+    hub.Start();
+    RealDevices real(audio);
+    real.wasMuted = true;
+    AudioInterface devices(real, engine, {nullptr, &events, &timers, &hub}, clock);
+    EXPECT_FALSE(devices.GetSpeakerMute());
+    ASSERT_EQ(devices.Open(kParams, CaptureMode::None), 0);
+    EXPECT_TRUE(Soon([&] { return events.Count({10, kSpeakerMuteValue, 1}) == 1; }));
+}
 
 TEST_F(Devices, SayThatAnotherInstanceHasTheMicrophone) {
     RealDevices real(audio);
