@@ -9,6 +9,7 @@
 
 #include "platform/camera/folder_list.h"
 #include "platform/camera/v4l2_camera.h"
+#include "platform/camera/v4l2_modes.h"
 
 namespace {
 
@@ -63,8 +64,12 @@ const V4l2Cameras::Node* V4l2Cameras::AskNode(const std::string& path) {
     if (fd < 0) return nullptr;
     v4l2_capability answer{};
     calls_.Ask(fd, VIDIOC_QUERYCAP, &answer);
+    std::optional<std::string> camera = GetCameraName(answer);
+    // Laptops that know their user's face list an infrared camera too, often first and under the
+    // same name.
+    if (camera && HasOnlyUnknownFormats(calls_, fd)) camera.reset();
     calls_.close(fd);
-    Node node{state.st_ino, state.st_ctim, GetCameraName(answer),
+    Node node{state.st_ino, state.st_ctim, std::move(camera),
               wasVirtual || GetAbilities(answer) & V4L2_CAP_VIDEO_OUTPUT};
     return &(known_[path] = std::move(node));
 }

@@ -1,6 +1,7 @@
 #include "platform/camera/v4l2_modes.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <limits>
 
 namespace {
@@ -28,6 +29,11 @@ constexpr Format kFormats[] = {
     {V4L2_PIX_FMT_UYVY, kYuy2, Repack::SwapBytes},
     {V4L2_PIX_FMT_NV12, kI420, Repack::SplitChroma},
 };
+
+const Format* FindFormat(uint32_t pixelFormat) {
+    const auto* const found = std::ranges::find(kFormats, pixelFormat, &Format::pixelFormat);
+    return found == std::end(kFormats) ? nullptr : found;
+}
 
 // Offered by drivers that leave the choice within a range.
 constexpr v4l2_frmsize_discrete kUsualSizes[] = {
@@ -100,14 +106,23 @@ uint32_t ToInterval(const v4l2_fract& seconds) {
         std::min<uint64_t>(interval, std::numeric_limits<uint32_t>::max()));
 }
 
+bool HasOnlyUnknownFormats(const V4l2Calls& calls, int fd) {
+    v4l2_fmtdesc description{};
+    description.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    for (; calls.Ask(fd, VIDIOC_ENUM_FMT, &description); ++description.index) {
+        if (FindFormat(description.pixelformat)) return false;
+    }
+    return description.index > 0 && errno == EINVAL;  // the end of the list
+}
+
 std::vector<V4l2Mode> ReadV4l2Modes(const V4l2Calls& calls, int fd) {
     std::vector<V4l2Mode> modes;
     v4l2_fmtdesc description{};
     description.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     for (; calls.Ask(fd, VIDIOC_ENUM_FMT, &description); ++description.index) {
         const uint32_t pixelFormat = description.pixelformat;
-        const auto* known = std::ranges::find(kFormats, pixelFormat, &Format::pixelFormat);
-        if (known == std::end(kFormats)) continue;
+        const Format* const known = FindFormat(pixelFormat);
+        if (!known) continue;
         for (const v4l2_frmsize_discrete& size : ReadSizes(calls, fd, pixelFormat)) {
             V4l2Mode mode{{known->format, size.width, size.height, {}},
                           pixelFormat,

@@ -22,4 +22,7 @@ struct V4l2Mode {
 // out.
 std::vector<V4l2Mode> ReadV4l2Modes(const V4l2Calls& calls, int fd);
 
+// False also where the driver doesn't tell.
+bool HasOnlyUnknownFormats(const V4l2Calls& calls, int fd);
+
 uint32_t ToInterval(const v4l2_fract& seconds);  // in 100 ns

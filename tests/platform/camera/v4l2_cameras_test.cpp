@@ -84,6 +84,17 @@ TEST_F(V4l2, ListsCamerasByTheirSocketAndAsksEachOnce) {
     EXPECT_EQ(cameras->Enumerate().size(), 1u);
 }
 
+TEST_F(V4l2, LeavesOutCamerasWhosePicturesNobodyCanSee) {
+    const FakeDriver::Format infrared{V4L2_PIX_FMT_GREY, 64, 48, 30, 64, 64 * 48};
+    Use({infrared});
+    EXPECT_EQ(cameras->Enumerate().size(), 0u);
+    driver->busyCall = VIDIOC_ENUM_FMT;
+    folder.Write("video1", "");
+    EXPECT_EQ(cameras->Enumerate().size(), 1u) << "who doesn't tell may be a camera";
+    Use({infrared, {V4L2_PIX_FMT_MJPEG, 64, 48, 30, 0, 64 * 48}});
+    EXPECT_EQ(cameras->Enumerate().size(), 2u);
+}
+
 TEST_F(V4l2, AVirtualCameraAppearsWhenItsProgramStarts) {
     Use({{V4L2_PIX_FMT_YUYV, 64, 48, 30, 128, kYuyvSize}});
     for (int i = 0; i < 2; ++i) {
