@@ -11,6 +11,8 @@ constexpr size_t kMostSizes = 64;
 constexpr size_t kMostRates = 32;
 // Those of the camera's pixel formats that can be used.
 constexpr uint32_t kCameraFormats[] = {kRgb24, kRgb32, kI420, kYuy2, kMjpg};
+// Those of a camera that has none of these. Beside them its sizes would get the rates of others.
+constexpr uint32_t kRareFormats[] = {kRgb565, kRgb555, kYv12};
 
 bool IsSame(const tZelSize& a, const tZelSize& b) {
     return a.width == b.width && a.height == b.height;
@@ -22,11 +24,15 @@ void tCameraModes::Update(tCaptureImpl& capture) {
     formats_.clear();
     sizes_.clear();
     ratesOf_ = {};
-    for (const uint32_t format : kCameraFormats) {
-        for (const tImageFormat& offered : capture.EnumFormats(format)) {
-            formats_.push_back(offered);
-            AddSize({offered.width, offered.height});
-        }
+    for (const uint32_t format : kCameraFormats) AddFormat(capture, format);
+    if (!formats_.empty()) return;
+    for (const uint32_t format : kRareFormats) AddFormat(capture, format);
+}
+
+void tCameraModes::AddFormat(tCaptureImpl& capture, uint32_t format) {
+    for (const tImageFormat& offered : capture.EnumFormats(format)) {
+        formats_.push_back(offered);
+        AddSize({offered.width, offered.height});
     }
 }
 

@@ -22,6 +22,7 @@ public:
                                        const tZelSize& size);  // fastest first
 
 private:
+    void AddFormat(tCaptureImpl& capture, uint32_t format);
     void AddSize(const tZelSize& size);
 
     std::vector<tImageFormat> formats_;
