@@ -202,7 +202,6 @@ void tNotificationControl::WaitForHandler(tLockGuard& guard) {
 
 void tNotificationControl::ThreadProc() {
     const tLogScope scope(&log_, kLogWarnings, "tNotificationControl::ThreadProc()");
-    SetThreadPriority(ThreadPriority::BelowNormal);
     uint32_t timeout = kIdleMs;
     while (WaitAny({&StopEvent(), &events_.Posted()}, timeout) != 1) {
         while (!StopEvent().IsSet() && events_.RunOne()) {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <thread>
 #include <vector>
@@ -101,8 +102,10 @@ TEST_F(NotificationTest, TimersRepeatUntilTheyDeclineAndKillWaitsForTheHandler) 
     ASSERT_TRUE(control_.Start());
     Event done(Event::Reset::Manual);
     int calls = 0;
+    const int priority = getpriority(PRIO_PROCESS, 0);
     Timer repeating;
     repeating.body = [&](uint32_t) {
+        EXPECT_EQ(getpriority(PRIO_PROCESS, 0), priority) << "threads that begin here keep it";
         if (++calls == 3) done.Set();
         return calls < 3;
     };
