@@ -1,12 +1,28 @@
 #include "platform/file.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
 #include <utility>
+
+namespace {
+
+// How long a named pipe may keep us waiting: until its writer has started, and later, when the
+// voice of all calls waits too.
+constexpr int kFirstInputMs = 500;
+constexpr int kNextInputMs = 100;
+
+// Files always have some.
+bool WaitForInput(int fd, int ms) {
+    pollfd waited{fd, POLLIN, 0};
+    return poll(&waited, 1, ms) > 0;
+}
+
+}  // namespace
 
 tWin32File::~tWin32File() {
     Close();
@@ -16,12 +32,12 @@ bool tWin32File::Open(const std::string& path, Mode mode, bool text, unsigned pe
     Close();
     text_ = text;
     const bool writes = mode == Mode::Write;
-    const int fd =
-        open(path.c_str(), O_CLOEXEC | (writes ? O_WRONLY | O_CREAT : O_RDONLY), permissions);
+    const int flags = O_CLOEXEC | O_NONBLOCK | (writes ? O_WRONLY | O_CREAT : O_RDONLY);
+    const int fd = open(path.c_str(), flags, permissions);
     if (fd < 0) return false;
     // Emptied only once the lock is held: another instance may be writing this very file.
-    if (writes &&
-        (flock(fd, LOCK_EX | LOCK_NB) != 0 || (ftruncate(fd, 0) != 0 && errno != EINVAL))) {
+    if (writes ? flock(fd, LOCK_EX | LOCK_NB) != 0 || (ftruncate(fd, 0) != 0 && errno != EINVAL)
+               : !WaitForInput(fd, kFirstInputMs)) {
         close(fd);
         return false;
     }
@@ -38,6 +54,7 @@ size_t tWin32File::Read(std::span<std::byte> out) {
     while (done < out.size()) {
         const ssize_t got = read(fd_, out.data() + done, out.size() - done);
         if (got < 0 && errno == EINTR) continue;
+        if (got < 0 && errno == EAGAIN && WaitForInput(fd_, kNextInputMs)) continue;
         if (got <= 0) break;
         done += static_cast<size_t>(got);
     }

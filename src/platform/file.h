@@ -18,7 +18,8 @@ public:
     tWin32File(const tWin32File&) = delete;
     tWin32File& operator=(const tWin32File&) = delete;
 
-    // A text file writes CR LF for each LF. Permission bits as for open(2).
+    // A text file writes CR LF for each LF. Permission bits as for open(2). A named pipe is refused
+    // when nobody has its other end; one that runs dry has ended, and a full one takes no more.
     bool Open(const std::string& path, Mode mode, bool text = false, unsigned permissions = 0644);
     bool Close();
     bool IsOpen() const { return fd_ >= 0; }

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <fstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "audio/streams/audio_stream_sink.h"
@@ -233,6 +235,25 @@ TEST_F(StreamsTest, AFullDiskIsNoticed) {
     recorder.sink = ZEL_STREAM_WAVE_FILE;
     EXPECT_FALSE(tAudioStreamSink::Create(recorder, error));
     EXPECT_EQ(error, uint32_t{ZEL_NO_FILE});
+}
+
+TEST_F(StreamsTest, APipeIsAFileOnlyWhileItsOtherEndIsOpen) {
+    const std::string path = Path("pipe");
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    alarm(20);  // for whoever waits for ever
+    EXPECT_EQ(Play(path), Samples{-ZEL_NO_FILE});
+    tZelRecorder recorder{};
+    recorder.mask = ZEL_RECORDER_SINK | ZEL_RECORDER_FILE;
+    recorder.sink = ZEL_STREAM_FILE;
+    recorder.file_name = path.c_str();
+    uint32_t error = 0;
+    EXPECT_FALSE(tAudioStreamSink::Create(recorder, error));
+    EXPECT_EQ(error, uint32_t{ZEL_NO_FILE});
+
+    std::thread writer([&] { WriteFile("pipe", Wave(1, 1, 16, Little(0xFFFE0001, 4))); });
+    EXPECT_EQ(Play(path), (Samples{1, -2}));
+    writer.join();
+    alarm(0);
 }
 
 // The file may not grow for a moment, in the middle of a write.
