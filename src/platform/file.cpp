@@ -35,9 +35,12 @@ bool tWin32File::Open(const std::string& path, Mode mode, bool text, unsigned pe
     const int flags = O_CLOEXEC | O_NONBLOCK | (writes ? O_WRONLY | O_CREAT : O_RDONLY);
     const int fd = open(path.c_str(), flags, permissions);
     if (fd < 0) return false;
-    // Emptied only once the lock is held: another instance may be writing this very file.
-    if (writes ? flock(fd, LOCK_EX | LOCK_NB) != 0 || (ftruncate(fd, 0) != 0 && errno != EINVAL)
-               : !WaitForInput(fd, kFirstInputMs)) {
+    // Emptied only once the lock is held: another instance may be writing this very file. Some file
+    // systems have no locks.
+    const bool isTaken = writes && flock(fd, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    const bool isReady = writes ? !isTaken && (ftruncate(fd, 0) == 0 || errno == EINVAL)
+                                : WaitForInput(fd, kFirstInputMs);
+    if (!isReady) {
         close(fd);
         return false;
     }

@@ -1,8 +1,11 @@
 #include "base/log.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -38,7 +41,15 @@ protected:
     const TemporaryFolder folder_;
 };
 
+bool hasLocks = true;  // the file system
+
 }  // namespace
+
+extern "C" int flock(int fd, int operation) noexcept {
+    if (hasLocks) return static_cast<int>(syscall(SYS_flock, fd, operation));
+    errno = ENOLCK;
+    return -1;
+}
 
 TEST_F(LogTest, WritesBannerIndentedCallsAndLevelChanges) {
     {
@@ -103,6 +114,10 @@ TEST_F(LogTest, SecondWriterOfOneFileDoesNotWipeTheFirst) {
     EXPECT_EQ(second.GetError(), -14);
     first.SetLevel(0);
     EXPECT_GE(Lines("same.log").size(), 4u);
+
+    hasLocks = false;
+    EXPECT_TRUE(first.SetLevel(kLogFull)) << "a log without a lock is better than none";
+    hasLocks = true;
 }
 
 TEST_F(LogTest, FolderTooLongIsRefusedAndLeavesNone) {
