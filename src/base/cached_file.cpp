@@ -71,7 +71,8 @@ bool tCachedFile::Open(const std::string& name, bool text) {
     Close();
     std::string path;
     if (!MakeLogFilePath(name.c_str(), path)) path = name;
-    if (!file_.Open(path, tWin32File::Mode::Write, text)) return false;
+    // Logs and traces hold keys and what was said.
+    if (!file_.Open(path, tWin32File::Mode::Write, text, 0600)) return false;
     ring_.Init(kRingBytes);
     lastFlush_ = 0;
     open_ = true;

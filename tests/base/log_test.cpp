@@ -136,4 +136,8 @@ TEST_F(LogTest, CachedFileKeepsOneMegabyteAndWritesItAllAtTheEnd) {
     EXPECT_EQ(file.Write(data.data(), data.size()), 0x100000u);
     file.Close();
     EXPECT_EQ(std::filesystem::file_size(folder_ / "data.bin"), 0x100000u);
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(folder_ / "data.bin").permissions(),
+              perms::owner_read | perms::owner_write)
+        << "it may hold what was said";
 }
