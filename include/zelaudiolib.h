@@ -191,7 +191,7 @@ ZEL_API uint32_t ZelaudioSetLvl(uint32_t level);
 /* The folder of the log files, at first the program's own; works without the engine. NULL: the
  * current directory, also after ZelExit. A path of 511 characters or more: 1, and it is the current
  * directory too. Files that are open stay where they are; only VideoEngine.log goes on in the new
- * folder, or ends with 1 when it can't. */
+ * folder, or ends with 1 when it can't. New files can be read by their owner alone. */
 ZEL_API uint32_t zelGetLogPath(char* buffer, uint32_t size);
 ZEL_API uint32_t zelSetLogPath(const char* path);
 
@@ -207,7 +207,8 @@ enum {
     ZEL_EVENT_AUDIO_CONTROL = 10,    /* a volume or switch was moved: `channel` holds no
                                       * handle but which (1 recording line, 2 speaker mute, 3
                                       * speaker volume, 4 mic volume, 5 mic boost), `parameter` the
-                                      * new value */
+                                      * new value. It may come with the first sound that is played:
+                                      * sound servers bring back what the last run left */
     ZEL_EVENT_CAPTURE_FAILS = 11,    /* the microphone keeps failing */
     ZEL_EVENT_PLAYBACK_FAILS = 12,   /* the speaker keeps failing */
     ZEL_EVENT_STARTED = 1000,        /* a channel has started */
@@ -1266,7 +1267,8 @@ typedef struct tZelPlayerShort {
 /* Players and recorders are named by ids, and are deleted with the channel that they are bound to.
  * ZelaudioStopChannel leaves them: the next call on that channel gets the old music. An unknown id
  * gives 3, a file that can't be opened or isn't of its kind 11. A player whose source has
- * ended posts 5000 and is gone. */
+ * ended posts 5000 and is gone. A named pipe is a file only while its other end is open, and ends
+ * when it runs dry. */
 ZEL_API uint32_t ZelStreamPlayerStartEx(uint32_t* id, const tZelPlayer* player);
 /* `reserved` must be 0 (else 7). */
 ZEL_API uint32_t ZelStreamPlayerStart(uint32_t* id, const tZelPlayerShort* player,
