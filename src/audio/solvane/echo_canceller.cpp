@@ -102,7 +102,8 @@ void tEchoCanceller::SetCustom(const tCustom& custom) {
     preset.params.customComfortNoise = true;
     preset.params.customComfortNoiseLevel = custom.comfortNoiseLevel;
     preset.lowBins = std::min<uint16_t>(custom.lowBins, kBins - 1);
-    if (!farWeights_ && custom.farWeights.size() == kBins) {
+    farWeights_.reset();
+    if (custom.farWeights.size() == kBins) {
         farWeights_.emplace();
         std::ranges::transform(custom.farWeights, farWeights_->begin(),
                                [](uint32_t word) { return static_cast<int16_t>(word); });
