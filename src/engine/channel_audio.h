@@ -90,7 +90,6 @@ private:
     // With codec type 0 the current codec, with 0 frames its current grouping.
     bool GetCodecInfo(uint32_t codecType, uint32_t frames, tCodecInfo& info) const;
     uint32_t GetEncoderRate() const;
-    uint32_t GetEncoderClockRate();  // of RTP; 0: none
 
     uint32_t FindEncoderCodec(const char* name);  // CT_NONE: none
     const tExtAudioCodec* FindClientCodec(const char* name) const;

@@ -149,11 +149,6 @@ uint32_t tChannelAudio::GetEncoder(tZelAudioEncoder& encoder) {
     return ZEL_OK;
 }
 
-uint32_t tChannelAudio::GetEncoderClockRate() {
-    const auto payloadType = channel_.Payloads().Find(encoder_->GetState().codecType);
-    return payloadType ? channel_.Payloads().GetClockRate(*payloadType) : 0;
-}
-
 bool tChannelAudio::GetCodecClockInfo(uint32_t codecType, uint32_t* rtpRate, uint32_t* mediaRate,
                                       uint32_t* flags) {
     if (::GetCodecClockInfo(codecType, rtpRate, mediaRate, flags)) return true;
@@ -220,8 +215,10 @@ uint32_t tChannelAudio::UnregisterCodec(const tExtAudioCodecDesc& desc, void* co
 
 uint32_t tChannelAudio::SetRtpTimestamp(uint32_t timestamp) {
     const tLockGuard guard(channel_.GetLock());
+    const uint32_t clock = channel_.Payloads().GetSentClockRate(encoder_->GetState().codecType);
     // The encoder counts in 1/8000 s.
-    encoder_->SetTimestamp(GetEncoderClockRate() == 16000 ? timestamp / 2 : timestamp);
+    if (clock != 0) timestamp = static_cast<uint32_t>(uint64_t{timestamp} * 8000 / clock);
+    encoder_->SetTimestamp(timestamp);
     encoderChanged_ = false;
     heldSince_ = 0;
     return ZEL_OK;

@@ -167,6 +167,12 @@ uint32_t tChannelPayloads::GetClockRate(uint32_t payloadType) {
     return 0;
 }
 
+uint32_t tChannelPayloads::GetSentClockRate(uint32_t codecType) {
+    tPayloadLists lists;
+    const auto* const item = GetPayloadLists(lists) ? FindCodec(lists.Own(), codecType) : nullptr;
+    return item ? item->clockRate : 0;
+}
+
 std::optional<uint8_t> tChannelPayloads::Find(uint32_t codecType) {
     tPayloadLists lists;
     const auto* const item = GetPayloadLists(lists) ? FindCodec(lists.Own(), codecType) : nullptr;

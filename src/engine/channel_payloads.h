@@ -28,6 +28,7 @@ public:
     void Forget(uint32_t codecType);                        // the codec is no more
     std::optional<uint8_t> Find(uint32_t codecType);        // for sending
     uint32_t GetClockRate(uint32_t payloadType);            // of what arrives; 0: none
+    uint32_t GetSentClockRate(uint32_t codecType);          // 0: it has no payload type
 
 private:
     struct tPayloadLists;

@@ -73,6 +73,8 @@ bool tSession::ApplyItems(std::span<const tPayloadTypeItem> items, tPayloadMap& 
             return false;
         }
         if (item.clockRate != 0) entry.rtpRate = item.clockRate;
+        // The client stamps these himself, by the clock that he names.
+        if (GetCodecKind(item.codecType) == CodecKind::Application) entry.mediaRate = entry.rtpRate;
         map[item.payloadType] = entry;
     }
     return true;

@@ -463,6 +463,20 @@ TEST_F(Channels, KnowTheUsualPayloadTypes) {
     uint32_t count = 1;
     EXPECT_EQ(ZelaudioGetPayloadTypes(end.channel, nullptr, nullptr, &sent, &count), 0u);
     EXPECT_EQ(sent.clock_rate, 16000u);
+
+    // The client's RTP times are those of the packets, whatever clock the other end named.
+    ASSERT_EQ(SetEncoder(end.channel, "L16", 96), 0u);
+    for (const uint32_t clock : {8000, 16000, 48000}) {
+        const tZelPayloadType named = {"L16", 96, clock};
+        ASSERT_EQ(ZelaudioSetPayloadTypes(end.channel, nullptr, 0, &named, 1, 0), 0u);
+        ASSERT_EQ(ZelaudioSetEncoderOption(end.channel, 960'000), 0u);
+        ASSERT_EQ(end.Start(), 0u);
+        std::vector<SentPacket> voice;
+        EXPECT_TRUE(WaitFor([&] { return !(voice = TakeVoice(end)).empty(); }));
+        if (!voice.empty()) EXPECT_EQ(voice[0].Timestamp(), 960'000u) << clock;
+        ASSERT_EQ(ZelaudioStopChannel(end.channel), 0u);
+        end.TakeSent();
+    }
 }
 
 TEST_F(Channels, KeepTheirPayloadTypesWhenWhatWasReadIsSetAgain) {

@@ -109,6 +109,8 @@ TEST_F(SessionTest, CarriesAnApplicationsPackets) {
     ASSERT_EQ(a.session.RegisterAppPayload(96, onRtp, &seen), 0u);
     ASSERT_EQ(b.session.RegisterAppPayload(96, onRtp, &seen), 0u);
     b.session.SetAppRtcpHandler(onRtcp, &seen);
+    const tPayloadTypeItem named[] = {{CT_APPLICATION + 96, 96, 90000}};
+    ASSERT_TRUE(a.session.SetPayloadTypes(named, named, 3));
 
     EXPECT_EQ(a.session.AppRtpSend({1, 96, 0x1234, 0x01020304, 4, "\xDE\xAD\xBE\xEF"}), 0u);
     EXPECT_EQ(a.session.AppRtcpSend({5, {'T', 'E', 'S', 'T'}, {}, 4, "\1\2\3\4"}), 0u);
