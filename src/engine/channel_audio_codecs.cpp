@@ -119,7 +119,8 @@ uint32_t tChannelAudio::SetEncoder(const tZelAudioEncoder& encoder) {
     const uint32_t now = Clock::System().TickMs();
     rateControl_->OnEncoderChanged(now);
     // It sends with its own codec, and another one's mode doesn't tell how fast.
-    if (ars_.enable && isOther) rateControl_->SetRate(now, ars_.start_rate);
+    if (ars_.enable && (isOther || codecType != CT_ZANT_V2_5))
+        rateControl_->SetRate(now, ars_.start_rate);
     return ZEL_OK;
 }
 

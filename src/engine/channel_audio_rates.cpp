@@ -58,9 +58,14 @@ void tChannelAudio::ForgetLosses() {
 }
 
 bool tChannelAudio::GetAudioMode(tArsAudioMode& mode) {
+    // It sends with its own codec, which the other end may not have named.
+    if (!channel_.Payloads().Find(CT_ZANT_V2_5)) return false;
     const tAudioEncoderState state = encoder_->GetState();
+    // Another one's mode doesn't tell how fast: then it begins with the highest.
+    const uint32_t rateIndex =
+        state.codecType == CT_ZANT_V2_5 ? state.codecFormat.mode : 0xFFFFFFFF;
     // Parity packets are numbered apart, which ciphers refuse.
-    mode = {state.codecType, state.codecFormat.mode, state.grouping, state.fec,
+    mode = {state.codecType, rateIndex, state.grouping, state.fec,
             session_.GetEncryption() == nullptr};
     return true;
 }

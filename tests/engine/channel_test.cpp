@@ -412,6 +412,16 @@ TEST_F(Channels, KeepARateThatAdaptsWhenAnotherCodecIsChosen) {
     EXPECT_STREQ(after.codec, before.codec);
     EXPECT_EQ(after.value, before.value);
     EXPECT_EQ(after.duration, before.duration);
+
+    // Unless the other end doesn't know the codec that adapts. It may name it later.
+    const tZelPayloadType types[] = {{"G.729", 18, 0}, {before.codec, 120, 0}};
+    for (const uint32_t count : {1, 2}) {
+        ASSERT_EQ(ZelaudioSetPayloadTypes(end.channel, types, count, types, count, 0), 0u);
+        ASSERT_EQ(SetEncoder(end.channel, "G.729", 18), 0u);
+        ASSERT_EQ(ZelaudioGetEncoderParams(end.channel, &after), 0u);
+        EXPECT_STREQ(after.codec, count == 1 ? "G.729" : before.codec);
+    }
+    EXPECT_EQ(after.value, before.value);
 }
 
 TEST_F(Channels, KnowTheUsualPayloadTypes) {
