@@ -144,12 +144,11 @@ void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) 
 
 bool tMediaChannel::SendArsPacket(std::span<uint8_t> report) {
     if (report.empty()) return false;
-    // Their numbers are their own, by which ciphers tell the packets of a source apart.
-    const bool isEncrypted = session_.GetEncryption() != nullptr;
-    if (isEncrypted && noRtcp_) return false;
-    // They have no payload type where the client named only the codecs of an SDP.
-    const bool fitRtp = !reportsInRtcp_ && !isEncrypted && payloads_.Find(TAV_STAT);
-    if (!fitRtp && !noRtcp_) {
+    // Their numbers are their own, by which ciphers tell the packets of a source apart. And they
+    // have no payload type where the client named only the codecs of an SDP.
+    const bool fitRtp = session_.GetEncryption() == nullptr && payloads_.Find(TAV_STAT);
+    if (noRtcp_ && !fitRtp) return false;
+    if (!noRtcp_ && (reportsInRtcp_ || !fitRtp)) {
         const size_t padded = (report.size() + 3) / 4 * 4;
         std::fill_n(report.data() + report.size(), padded - report.size(), uint8_t{0});
         RTCP_Packet app;

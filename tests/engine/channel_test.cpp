@@ -550,6 +550,16 @@ TEST_F(Channels, ReportRatesWhereOnlyCodecsHavePayloadTypes) {
         return std::ranges::any_of(
             b.TakeSent(), [](const SentPacket& p) { return !p.IsRtp() && p.bytes[1] == kApp; });
     }));
+
+    // Without RTCP there are none, and who is muted keeps his way open in their place.
+    ASSERT_EQ(ZelaudioStopChannel(b.channel), 0u);
+    ASSERT_EQ(ZelaudioSetMute(b.channel, 1), 0u);
+    tZelAudioStart start = b.StartRecord();
+    start.no_rtcp = start.keep_alive = 1;
+    b.TakeSent();
+    ASSERT_EQ(ZelaudioStartChannel(b.channel, &start), 0u);
+    size_t keptAlive = 0;
+    EXPECT_TRUE(WaitFor([&] { return (keptAlive += b.TakeSent().size()) >= 3; }));
 }
 
 TEST_F(Channels, AreSilentWhileMutedAndKeepTheirTimeOverAHold) {
