@@ -8,6 +8,7 @@
 #include "ars/arrival_analysis.h"
 #include "ars/burst_loss_analysis.h"
 #include "ars/packet_history.h"
+#include "base/codec_types.h"
 #include "rtp/rtp_packet.h"
 
 namespace {
@@ -17,11 +18,6 @@ constexpr uint32_t kJitterSpanMs = 200;  // the least history
 constexpr uint32_t kRateSpanMs = 500;
 constexpr int32_t kSilentMs = 4000;
 
-constexpr bool WantsFecRequest(uint8_t payloadType) {
-    return payloadType == 31 || (payloadType >= 34 && payloadType <= 36) ||
-           (payloadType >= 39 && payloadType <= 43);
-}
-
 }  // namespace
 
 uint32_t GetRateWindow(uint32_t jitterMs) {
@@ -30,8 +26,9 @@ uint32_t GetRateWindow(uint32_t jitterMs) {
 
 class tStreamStatCollector::Stream {
 public:
-    Stream(uint8_t payloadType, uint32_t clockRate, const tArsCollectorParams& params)
-        : payloadType_(payloadType),
+    Stream(const RTP_Packet& first, uint32_t clockRate, const tArsCollectorParams& params)
+        : payloadType_(first.payloadType),
+          isVideo_(GetCodecKind(first.codecType) == CodecKind::Video),
           clockRate_(clockRate),
           arrivals_(clockRate),
           periods_(clockRate) {
@@ -39,17 +36,16 @@ public:
     }
 
     // Begin afresh, without taking new memory.
-    void Restart(uint32_t clockRate) {
+    void Restart() {
         noted_.reset();
-        ForgetTaken(clockRate);
+        ForgetTaken();
     }
     // What has only arrived stays: it's newer.
-    void ForgetTaken(uint32_t clockRate) {
-        clockRate_ = clockRate;
+    void ForgetTaken() {
         history_.Clear();
         jitter_ = trend_ = 0;
-        arrivals_ = tArrivalAnalysis(clockRate);
-        periods_ = tLossPeriodEstimator(clockRate);
+        arrivals_ = tArrivalAnalysis(clockRate_);
+        periods_ = tLossPeriodEstimator(clockRate_);
         if (bursts_) bursts_->Restart();
     }
 
@@ -63,7 +59,7 @@ public:
     const tLossPeriodEstimator& Periods() const { return periods_; }
 
     void SetParams(const tArsCollectorParams& params) {
-        if (WantsFecRequest(payloadType_)) bursts_.emplace(params.windows, params.threshold);
+        if (isVideo_) bursts_.emplace(params.windows, params.threshold);
     }
 
     // True when there is news for the sender.
@@ -197,7 +193,8 @@ private:
     }
 
     const uint8_t payloadType_;
-    uint32_t clockRate_;
+    const bool isVideo_;
+    const uint32_t clockRate_;
     tPacketHistory<Entry, 512> history_;
     std::optional<Arrival> noted_;
     uint32_t shortestTrip_ = 0;  // in the stream's clock, since a queue began
@@ -215,7 +212,7 @@ tStreamStatCollector::~tStreamStatCollector() = default;
 
 void tStreamStatCollector::Clear() {
     const tLockGuard guard(lock_);
-    for (const auto& stream : streams_) stream->ForgetTaken(stream->ClockRate());
+    for (const auto& stream : streams_) stream->ForgetTaken();
 }
 
 tStreamStatCollector::Stream* tStreamStatCollector::Find(uint8_t payloadType) const {
@@ -233,12 +230,10 @@ void tStreamStatCollector::NoteArrival(uint32_t clockRate, const RTP_Packet& pac
 tStreamStatCollector::Stream& tStreamStatCollector::Provide(uint32_t clockRate,
                                                             const RTP_Packet& packet) {
     Stream* const stream = Find(packet.payloadType);
-    if (!stream) {
-        streams_.push_back(std::make_unique<Stream>(packet.payloadType, clockRate, params_));
-        return *streams_.back();
-    }
-    if (stream->ClockRate() != clockRate) stream->Restart(clockRate);
-    return *stream;
+    if (stream && stream->ClockRate() == clockRate) return *stream;
+    // Perhaps the number was another codec's before.
+    std::erase_if(streams_, [&](const auto& entry) { return entry.get() == stream; });
+    return *streams_.emplace_back(std::make_unique<Stream>(packet, clockRate, params_));
 }
 
 void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RTP_Packet& packet) {
@@ -250,7 +245,7 @@ void tStreamStatCollector::PushPacket(uint32_t now, uint32_t clockRate, const RT
 
 void tStreamStatCollector::ForgetSilentStreams(uint32_t now) {
     for (const auto& stream : streams_) {
-        if (stream->IsSilent(now)) stream->Restart(stream->ClockRate());
+        if (stream->IsSilent(now)) stream->Restart();
     }
     lastMaintenance_ = now;
     maintenancePeriod_ = random_.Between(1500, 500);

@@ -136,7 +136,10 @@ void tMediaChannel::OnArsFeedback(uint32_t peer, std::span<const uint8_t> data) 
     const uint32_t now = Clock::System().TickMs();
     const uint32_t ssrc = session_.GetPeerSSRC(peer);
     part_.RateControl().AddParticipant(now, ssrc);  // who only listens reports too
-    ParseArsFeedback(data, [&](const tArsFeedbackRecord& record) {
+    // Pictures would make room for parity that can't be sent.
+    const bool sendsParity = !IsVideo() || payloads_.Find(TAV_FEC);
+    ParseArsFeedback(data, [&](tArsFeedbackRecord record) {
+        if (!sendsParity) record.fecParity = 0;
         if (record.source == session_.GetSSRC()) session_.OnReportOnUs(ssrc);
         part_.RateControl().OnFeedback(now, ssrc, record);
     });

@@ -1,6 +1,7 @@
 // Video calls through the public interface alone.
 #include <gtest/gtest.h>
 
+#include "ars/ars_feedback.h"
 #include "base/big_endian.h"
 #include "base/codec_types.h"
 #include "engine/client_kit.h"
@@ -702,6 +703,35 @@ TEST_F(HostileVideoCall, KeepsNoParityPacketsOfTimesThatNeverCome) {
     EXPECT_LT(MemoryInUse(), before + 50'000'000);
     screen_.Forget();
     EXPECT_TRUE(WaitFor([&] { return screen_.Get().pictures > 0; }));
+}
+
+TEST_F(HostileVideoCall, MakesNoRoomForParityThatHasNoPayloadType) {
+    tZelVideoArs rates{};
+    ASSERT_EQ(ZelVideoGetArsParams(a_, &rates), 0u);
+    rates.enable = rates.automatic_fec = 1;
+    ASSERT_EQ(ZelVideoSetArsParams(a_, &rates), 0u);
+    std::vector<uint8_t> report(12 + kMaxArsReport);
+    WriteBig32(&report[0], 0x807C0001);
+    WriteBig32(&report[8], SsrcOf(b_));
+    tArsFeedbackRecord wish;
+    wish.source = SsrcOf(a_);
+    wish.payloadType = 35;
+    wish.flags = tArsFeedbackRecord::kLossFlags | tArsFeedbackRecord::kFecRequest;
+    wish.fecData = 4;
+    wish.fecParity = 1;
+    report.resize(12 + PackArsFeedbackRecord(wish, std::span(report).subspan(12), 0));
+    const auto protects = [&] {
+        Push(a_, ZEL_PACKET_RTP, report);
+        tZelVideoEncoder encoder{};
+        EXPECT_EQ(ZelVideoGetEncoderParams(a_, &encoder), 0u);
+        return encoder.fec_parity != 0;
+    };
+    EXPECT_TRUE(WaitFor(protects));
+    const tZelPayloadType none = {"parityfec", 255, 0};
+    ASSERT_EQ(ZelVideoSetPayloadTypes(a_, nullptr, 0, &none, 1, ZEL_KEEP_RECEIVE | ZEL_KEEP_SEND),
+              0u);
+    EXPECT_TRUE(WaitFor([&] { return !protects(); }));
+    EXPECT_FALSE(WaitFor(protects, 500));
 }
 
 // Then only reports of his rate can ask for the next key picture.

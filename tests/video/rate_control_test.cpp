@@ -479,8 +479,12 @@ TEST_F(AdaptedCall, IsSoonAsGoodAsBeforeAnOutage) {
     }
 }
 
-// Nothing is sent again.
+// Nothing is sent again, and pictures have a payload type as an SDP gives it.
 TEST_F(AdaptedCall, SendsParityWherePacketsGetLost) {
+    const tPayloadTypeItem pictures[] = {{CT_VIDEO_H264, 96, 0}};
+    for (AdaptedEnd* end : {&near_, &far_}) {
+        ASSERT_TRUE(end->net.session.SetPayloadTypes(pictures, pictures, 3));
+    }
     near_.ResendNothing();
     far_.ResendNothing();
     near_.ProtectItself();
@@ -491,10 +495,10 @@ TEST_F(AdaptedCall, SendsParityWherePacketsGetLost) {
     Run(20);
     const size_t before = shown_;
     Run(40);
-    const double pictures = double(shown_ - before) / 40;
-    std::printf("%.1f pictures a second, %u packets of parity\n", pictures, near_.parity);
+    const double rate = double(shown_ - before) / 40;
+    std::printf("%.1f pictures a second, %u packets of parity\n", rate, near_.parity);
     EXPECT_GT(near_.parity, 0u);
-    EXPECT_GE(pictures, 8) << "without parity it's 4";
+    EXPECT_GE(rate, 8) << "without parity it's 4";
 }
 
 struct Disturbance {
