@@ -273,7 +273,7 @@ typedef struct tSolvaneSettings {
      * telephone that needs its own. */
     uint32_t mode;
     uint32_t echo_path; /* 0 short, 1 long */
-    uint32_t rate;      /* that the processor works at: ZEL_RATE_8000 or ZEL_RATE_16000 */
+    uint32_t rate;      /* of the processor: ZEL_RATE_8000 or ZEL_RATE_16000, others are ignored */
     uint8_t automatic_mode;
     uint8_t nonlinear_processing;
     uint8_t comfort_noise;
@@ -913,7 +913,8 @@ ZEL_API uint32_t ZelVideoGetPayloadTypes(uint32_t channel, tZelPayloadType* rece
                                          uint32_t* receive_count, tZelPayloadType* send,
                                          uint32_t* send_count);
 
-/* Sets the RTP timestamp of the next packet. 7 on a video channel. */
+/* Sets the RTP timestamp of the next packet, in the clock of the codec's payload type, rounded down
+ * to 1/8000 s. 7 on a video channel. */
 ZEL_API uint32_t ZelaudioSetEncoderOption(uint32_t channel, uint32_t rtp_time);
 
 enum {
@@ -970,8 +971,8 @@ ZEL_API uint32_t ZelaudioSetChannelHook(uint32_t channel, uint8_t on);
 
 /* The rate adapts itself to what arrives at the other end. Rates in bit/s. Only ends of this
  * library tell what arrives: towards others set the rate yourself, for pictures too. Speech goes
- * out in the engine's own codec, also where another one was chosen, unless that has no payload type
- * to be sent with: then set the payload types first, and choose the other codec after them. */
+ * out in the engine's own codec, also where another one was chosen. Where the payload types to send
+ * with leave that codec out, speech doesn't adapt: set them first, then choose another one. */
 typedef struct tZelAudioArs {
     uint8_t enable;
     uint32_t profile; /* 0 (else 5) */
