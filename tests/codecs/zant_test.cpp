@@ -47,6 +47,23 @@ std::vector<tPacket> EncodeFixture(uint32_t mode, uint32_t options, uint32_t fra
     return packets;
 }
 
+// Two seconds, after some frames of silence.
+std::vector<tPacket> EncodeChord(const std::vector<double>& chord, size_t silence) {
+    tZantEncoder encoder;
+    std::vector<tPacket> packets;
+    std::vector<int16_t> pcm(kZantFrame);
+    for (size_t frame = 0; frame < 100; ++frame) {
+        for (size_t i = 0; frame >= silence && i < kZantFrame; ++i) {
+            double sum = 0;
+            for (const double hz : chord)
+                sum += std::sin(2 * M_PI * hz * double(frame * kZantFrame + i) / 16000);
+            pcm[i] = static_cast<int16_t>(8000 * sum / double(chord.size()));
+        }
+        packets.push_back(Encode(encoder, pcm, 1));
+    }
+    return packets;
+}
+
 // Each `period`-th packet is lost, and rebuilt from the next two if `recover` says so.
 std::vector<int16_t> Decode(const std::vector<tPacket>& packets, uint32_t frames, size_t period,
                             bool recover) {
@@ -106,15 +123,19 @@ TEST(ZantQuality, EachModeSoundsBetterThanTheOneBelowAndKeepsItsSize) {
 
 TEST(ZantQuality, BeepsAndAlarmsAreAsLoudAsTheyWere) {
     for (const double hz : {400, 1000, 1400, 2000, 3100}) {
-        std::vector<int16_t> tone(100 * kZantFrame);
-        for (size_t i = 0; i < tone.size(); ++i)
-            tone[i] = static_cast<int16_t>(8000 * std::sin(2 * M_PI * hz * double(i) / 16000));
-        tZantEncoder encoder;
-        std::vector<tPacket> packets;
-        for (size_t start = 0; start < tone.size(); start += kZantFrame)
-            packets.push_back(Encode(encoder, std::span(tone).subspan(start), 1));
-        const auto decoded = Decode(packets, 1, 0, false);
-        EXPECT_NEAR(Rms(std::span(decoded).last(tone.size() / 2)), 5657, 300) << hz;
+        const auto decoded = Decode(EncodeChord({hz}, 0), 1, 0, false);
+        EXPECT_NEAR(Rms(std::span(decoded).last(50 * kZantFrame)), 5657, 300) << hz;
+    }
+}
+
+TEST(ZantQuality, SteadySoundsStayAsLoudAfterALoss) {
+    // The second repeats itself for seconds; the last does so in two chains, one louder.
+    for (const std::vector<double>& chord : {std::vector<double>{300}, {350}, {500, 625}}) {
+        const auto packets = EncodeChord(chord, 10);
+        const auto whole = Decode(packets, 1, 0, false), holed = Decode(packets, 1, 53, false);
+        const size_t end = 20 * kZantFrame;
+        EXPECT_NEAR(Rms(std::span(holed).last(end)) / Rms(std::span(whole).last(end)), 1, 0.15)
+            << chord[0];
     }
 }
 

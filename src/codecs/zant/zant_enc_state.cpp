@@ -126,6 +126,7 @@ bool zant_encode(tZantEncState& state, std::span<const int16_t, kZantFrame> in,
     } else if (frame.type != tZantFrameType::None) {
         if (!speech) {
             std::ranges::fill(state.excitation, 0.f);
+            state.taming.errors.fill(1);
             for (tZantLayerMemory& layer : state.layers) std::ranges::fill(layer.synthesis, 0.f);
         }
         CodeExcitation(state, frame, filters, lags);

@@ -32,6 +32,21 @@ struct tZantRangeTracker {
     float Normalise(float value) const;
 };
 
+// Pitch gains near 1 would keep alive, or let grow, what a loss has put wrong in the decoder's
+// excitation: a tone would become a roar. The encoder follows the worst case, and holds such gains
+// back where it grows.
+struct tZantTaming {
+    std::array<float, 4> errors{1, 1, 1, 1};  // of the past subframes, the newest first
+    int gainLimitCounter = 0;                 // never behind the decoder's
+
+    uint32_t MaxGainIndex(int lag) const;
+    // After each subframe; without pitch the gain is 0.
+    void Update(int lag, uint32_t gainIndex);
+
+private:
+    float WorstError(int lag) const;
+};
+
 struct tZantPreProcessor {
     float x1 = 0, x2 = 0, y1 = 0, y2 = 0;
     uint32_t dither = 0;
@@ -67,7 +82,7 @@ struct tZantEncState {
     float sharpening = 0;  // 0.5 after a subframe with pitch
     int pitchHangover = 0;
     int previousLayers = 0;
-    int gainLimitCounter = 0;
+    tZantTaming taming;
     tZantRangeTracker pitchRange;
     tZantPreProcessor preProcessor;
     tZantDtxState dtx;
@@ -112,7 +127,7 @@ void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags,
 // vector; its share is taken out of `target`. `previousLag` is of this frame.
 void zant_search_adaptive(tZantFrameParams& frame, int subframe, int openLoopLag,
                           const tZantVector& response, float* excitation, tZantVector& target,
-                          int& previousLag, int& gainLimitCounter);
+                          const tZantTaming& taming, int& previousLag);
 
 // Codes one subframe: `lags` are the open-loop ones.
 void zant_code_subframe(tZantEncState& state, tZantFrameParams& frame, int subframe,

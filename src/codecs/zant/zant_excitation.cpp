@@ -244,12 +244,12 @@ void zant_code_subframe(tZantEncState& state, tZantFrameParams& frame, int subfr
         // Lags shorter than the subframe find a signal here.
         std::ranges::copy(residual, excitation);
         zant_search_adaptive(frame, subframe, lags[subframe / 2], h, excitation, target,
-                             previousLag, state.gainLimitCounter);
+                             state.taming, previousLag);
         if (frame.pitchCode[subframe].gainIndex == 0) frame.pitch[subframe] = 0;
     } else {
         std::fill_n(excitation, kZantSubframe, 0.f);
-        state.gainLimitCounter = 0;
     }
+    state.taming.Update(previousLag, frame.pitchCode[subframe].gainIndex);
 
     tCodedLayers found;
     SearchLayers(state, frame, subframe, lpc, weighted, h, target, found);

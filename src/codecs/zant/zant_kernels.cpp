@@ -118,12 +118,12 @@ float zant_log_level(uint32_t index) {
 }
 
 void zant_limit_pitch_gain(uint32_t& index, float& gain, int& counter) {
-    if (index < 11) {
+    if (index <= kZantLimitedGain) {
         counter = 0;
     } else if (counter < kZantGainLimitCount) {
         ++counter;
     } else {
-        index = 10;
+        index = kZantLimitedGain;
         gain = kZantPitchGains[index];
     }
 }

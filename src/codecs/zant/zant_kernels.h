@@ -45,6 +45,7 @@ extern const float kZantPitchGains[16];
 // Gains of 1 and more for long would blow up the excitation: after these many subframes they are
 // held back.
 constexpr int kZantGainLimitCount = 50;
+constexpr uint32_t kZantLimitedGain = 10;  // index of the highest gain below 1
 void zant_limit_pitch_gain(uint32_t& index, float& gain, int& counter);
 
 // Writes the past excitation, delayed by lag + fraction / 3, to exc[0..80]; reads 296 samples back.

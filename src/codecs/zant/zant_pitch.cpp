@@ -131,12 +131,13 @@ struct tAdaptiveCandidate {
     uint32_t gainIndex = 0;
     tZantVector rest;
 
-    tAdaptiveCandidate(const float* vector, const tZantVector& h, const tZantVector& target) {
+    tAdaptiveCandidate(const float* vector, const tZantVector& h, const tZantVector& target,
+                       uint32_t maxGainIndex) {
         tZantVector y;
         zant_convolve(vector, h.data(), y.data());
         const float gain = std::max(0.f, zant_dot(target.data(), y.data(), kZantSubframe) /
                                              (zant_energy(y.data(), kZantSubframe) + 0.01f));
-        for (uint32_t i = 1; i < std::size(kZantPitchGains); ++i)
+        for (uint32_t i = 1; i <= maxGainIndex; ++i)
             if (std::fabs(kZantPitchGains[i] - gain) < std::fabs(kZantPitchGains[gainIndex] - gain))
                 gainIndex = i;
         for (int n = 0; n < kZantSubframe; ++n)
@@ -161,6 +162,27 @@ void tZantRangeTracker::Update(float value) {
 
 float tZantRangeTracker::Normalise(float value) const {
     return std::clamp((value - low) / std::max(high - low, FLT_EPSILON), 0.f, 1.f);
+}
+
+uint32_t tZantTaming::MaxGainIndex(int lag) const {
+    constexpr float kMaxError = 250;
+    const bool limited = gainLimitCounter >= kZantGainLimitCount || WorstError(lag) > kMaxError;
+    return limited ? kZantLimitedGain : std::size(kZantPitchGains) - 1;
+}
+
+void tZantTaming::Update(int lag, uint32_t gainIndex) {
+    float gain = kZantPitchGains[gainIndex];
+    const float error = 1 + gain * WorstError(lag);
+    std::copy_backward(errors.begin(), errors.end() - 1, errors.end());
+    errors[0] = error;
+    zant_limit_pitch_gain(gainIndex, gain, gainLimitCounter);
+}
+
+// A lag reaches into two subframes. One figure for all would miss chords, whose subframes may form
+// two chains, one with high gains and one with low ones.
+float tZantTaming::WorstError(int lag) const {
+    return std::max(errors[std::max(lag - kZantSubframe, 0) / kZantSubframe],
+                    errors[(lag - 1) / kZantSubframe]);
 }
 
 tZantOpenLoopLags zant_open_loop_pitch(tZantEncState& state, const tZantLpcSets& weighted) {
@@ -230,7 +252,7 @@ void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags,
 
 void zant_search_adaptive(tZantFrameParams& frame, int subframe, int openLoopLag,
                           const tZantVector& response, float* excitation, tZantVector& target,
-                          int& previousLag, int& gainLimitCounter) {
+                          const tZantTaming& taming, int& previousLag) {
     const bool relative = frame.HasRelativeLag(subframe);
     const tRange range =
         relative ? RangeAround(previousLag, 10, 20) : RangeAround(openLoopLag, 6, 12);
@@ -249,19 +271,13 @@ void zant_search_adaptive(tZantFrameParams& frame, int subframe, int openLoopLag
     zant_adaptive_vector(excitation, found.lag, found.fraction);
     tZantVector smooth;
     zant_smooth_vector(excitation, smooth.data());
-    const tAdaptiveCandidate plain(excitation, response, target),
-        smoothed(smooth.data(), response, target);
+    const uint32_t maxGainIndex = taming.MaxGainIndex(found.lag);
+    const tAdaptiveCandidate plain(excitation, response, target, maxGainIndex),
+        smoothed(smooth.data(), response, target, maxGainIndex);
     code.smoothing = plain.Error() > smoothed.Error();
     if (code.smoothing) std::ranges::copy(smooth, excitation);
     const tAdaptiveCandidate& chosen = code.smoothing ? smoothed : plain;
     code.gainIndex = chosen.gainIndex;
-    const float wanted = kZantPitchGains[code.gainIndex];
-    float gain = wanted;
-    zant_limit_pitch_gain(code.gainIndex, gain, gainLimitCounter);
-    for (int n = 0; n < kZantSubframe; ++n) {
-        excitation[n] *= gain;
-        // What the limit takes away is left to the pulses, else long notes would fade.
-        target[n] = gain == wanted ? chosen.rest[n]
-                                   : target[n] + (chosen.rest[n] - target[n]) * gain / wanted;
-    }
+    target = chosen.rest;
+    for (int n = 0; n < kZantSubframe; ++n) excitation[n] *= kZantPitchGains[code.gainIndex];
 }

@@ -143,12 +143,18 @@ tZantFilters zant_code_spectrum(tZantEncState& state, tZantFrameParams& frame) {
     }
 
     const tZantLsf weights = zant_lsf_weights(end.lpc, end.lsf);
-    frame.lsf = zant_lsf_quantise(end.lsf, weights);
-    // Where this fails the decoder stays with its last spectrum, too.
-    tZantLsf quantised = zant_lsf_dequantise(frame.lsf.index);
-    if (!zant_lsf_stabilise(quantised)) quantised = state.previousQuantisedLsf;
-    frame.pattern = ChoosePattern(state.previousQuantisedLsf, quantised, targets, weights);
-    filters.quantised = zant_lsf_interp_lpc(state.previousQuantisedLsf, quantised, frame.pattern);
+    const tZantLsf& last = state.previousQuantisedLsf;
+    tZantLsf quantised;
+    const auto code = [&](const tZantLsf& lsf) {
+        frame.lsf = zant_lsf_quantise(lsf, weights);
+        quantised = zant_lsf_dequantise(frame.lsf.index);
+        return zant_lsf_stabilise(quantised);
+    };
+    // The spectra of some tones are too crowded. The decoder then stays with its last one, which
+    // after a loss is the wrong one: it needs ours again.
+    if (!code(end.lsf) && !code(last)) quantised = last;
+    frame.pattern = ChoosePattern(last, quantised, targets, weights);
+    filters.quantised = zant_lsf_interp_lpc(last, quantised, frame.pattern);
     state.previousQuantisedLsf = quantised;
     return filters;
 }
