@@ -58,9 +58,17 @@ void tChannelViews::Clear() {
 }
 
 uint32_t tChannelViews::PlaceDefault() {
-    if (!default_ || defaultHolder_ != 0) return ZEL_OK;
+    if (!default_) return ZEL_OK;
+    const auto holder = views_.find(defaultHolder_);
     for (auto& [id, view] : views_) {
         if (view.target || !view.participant->IsHeard()) continue;
+        if (holder != views_.end()) {
+            tParticipantSink& shown = *holder->second.participant;
+            if (!view.participant->HasReplaced(shown)) continue;
+            shown.BeginAnew();  // he may come back
+            Show(holder->second, nullptr);
+            defaultHolder_ = 0;
+        }
         const uint32_t result = Show(view, &*default_);
         if (result == ZEL_OK) defaultHolder_ = id;
         return result;

@@ -558,6 +558,8 @@ public:
         return start;
     }
     uint32_t Lost() const { return lost_; }
+    // What is sent arrives from so many sources: for each bit one, whose SSRC differs by its place.
+    void SetSources(uint32_t bits) { sources_ = bits; }
 
 private:
     static void OnSend(void* context, uint32_t kind, const void* data, uint32_t length, uint32_t) {
@@ -567,7 +569,13 @@ private:
             ++self.lost_;
             return;
         }
-        ZelVideoPushMediaPacket(self.to_, kind, data, length);
+        const auto* const bytes = static_cast<const uint8_t*>(data);
+        std::vector<uint8_t> packet(bytes, bytes + length);
+        for (uint32_t i = 0; i < 32; ++i) {
+            if (!(self.sources_ >> i & 1)) continue;
+            if (kind == ZEL_PACKET_RTP) packet[11] = uint8_t(bytes[11] ^ i);
+            ZelVideoPushMediaPacket(self.to_, kind, packet.data(), length);
+        }
     }
     static uint32_t Cipher(void*, uint32_t, uint32_t, const void* input, uint32_t length,
                            void* output, uint32_t* outputLength) {
@@ -581,6 +589,7 @@ private:
     const uint32_t to_;
     const uint32_t lostPerMille_;
     std::atomic<uint32_t> lost_{0};
+    std::atomic<uint32_t> sources_{1};
     uint32_t random_ = 1;
 };
 
@@ -732,6 +741,23 @@ TEST_F(HostileVideoCall, MakesNoRoomForParityThatHasNoPayloadType) {
               0u);
     EXPECT_TRUE(WaitFor([&] { return !protects(); }));
     EXPECT_FALSE(WaitFor(protects, 500));
+}
+
+// As a PBX gives him one after a transfer or an announcement.
+TEST_F(HostileVideoCall, ShowsThePartnerUnderANewSsrcButNobodyElseWhilePicturesPause) {
+    const uint32_t partner = screen_.Get().participant;
+    const auto shows = [&](uint32_t sources, int ms = 3000) {
+        toB_->SetSources(sources);
+        Sleep(100);
+        screen_.Forget();
+        return WaitFor([&] { return screen_.Get().pictures > 0; }, ms);
+    };
+    EXPECT_TRUE(shows(0b11));
+    EXPECT_FALSE(shows(0b10, 1500)) << "who was there all along";
+    EXPECT_TRUE(shows(0b11));
+    EXPECT_EQ(screen_.Get().participant, partner);
+    EXPECT_TRUE(shows(0b100));
+    EXPECT_TRUE(shows(0b1)) << "under the old one again";
 }
 
 // Then only reports of his rate can ask for the next key picture.

@@ -47,6 +47,7 @@ tParticipantSink::~tParticipantSink() = default;
 bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
     lastPacketAt_ = context_->clock.TickMs();
     heard_ = true;
+    if (!packet.isFromElsewhere && isNew_.exchange(false)) beganAt_ = lastPacketAt_.load();
     tPooledPacket copy = Copy(packet);
     bool taken = false;
     bool isNext = false;
@@ -65,6 +66,14 @@ bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
                       static_cast<uint32_t>(packet.mediaTimestamp), packet.payloadSize);
     }
     return taken;
+}
+
+bool tParticipantSink::HasReplaced(const tParticipantSink& other) const {
+    constexpr uint32_t kLongEnoughMs = 500;
+    // In this order, as packets come meanwhile.
+    const uint32_t began = beganAt_, otherHeard = other.lastPacketAt_;
+    const uint32_t now = context_->clock.TickMs();
+    return lastPacketAt_ - began >= kLongEnoughMs && now - began < now - otherHeard;
 }
 
 // Who has a decoder lacks nothing, however many strangers there are.

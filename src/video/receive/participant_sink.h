@@ -48,6 +48,10 @@ public:
 
     uint32_t GetId() const { return id_; }
     bool IsHeard() const { return heard_; }  // it has sent a packet
+    // True when this may be the same person under another SSRC: it began to send after the other's
+    // last packet, from the host that is called, and goes on.
+    bool HasReplaced(const tParticipantSink& other) const;
+    void BeginAnew() { isNew_ = true; }  // his next packet counts as the first for that
 
     bool PushPacket(const RTP_Packet& packet);
 
@@ -147,4 +151,6 @@ private:
     std::atomic<bool> hasKeyPictures_{false};  // the codec; clients' codecs have none
     std::atomic<bool> heard_{false};
     std::atomic<uint32_t> lastPacketAt_{0};
+    std::atomic<bool> isNew_{true};
+    std::atomic<uint32_t> beganAt_{0};
 };
