@@ -262,6 +262,7 @@ void tChannelVideo::AddParticipant(uint32_t id) {
         monitor->RegisterParticipant(handle_, id, participant.get());
     }
     views_.NoteJoined(participant);
+    encoder_->OweIntra();  // not all relays and PBXs pass his request on
 }
 
 void tChannelVideo::RemoveParticipant(uint32_t id) {
@@ -285,6 +286,9 @@ void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {
     const bool video = GetCodecKind(packet.codecType) == CodecKind::Video;
     if (!video && !packet.isFec) return;
     if (video) rateControl_->OnVideoArrived(packet);
+    // Neither does that of somebody who had the call on hold always arrive.
+    const auto participant = decoder_->GetParticipant(packet.source);
+    if (participant && participant->HasPaused()) encoder_->OweIntra();
     decoder_->PushMediaPacket(packet);
 }
 

@@ -771,6 +771,21 @@ TEST_F(LineCall, ShowsPicturesAfterALossAlsoToWhoOnlyWatchesWithoutRtcp) {
     EXPECT_TRUE(WaitFor([&] { return screen_.Get().pictures > 0; }));
 }
 
+TEST_F(LineCall, GivesAKeyPictureToWhoIsNewOrBackAsHeMayBeUnableToAsk) {
+    hasRtcp_ = false;
+    Connect({"", 0, 0, 0}, 0, ZEL_SECURE_CALLBACKS);
+    const auto seesPicturesAfterHold = [&](int ms) {
+        ZelVideoSetHold(b_, 1);
+        Sleep(ms);
+        screen_.Forget();
+        ZelVideoSetHold(b_, 0);
+        return WaitFor([&] { return screen_.Get().pictures > 3; }, 3000);
+    };
+    EXPECT_TRUE(seesPicturesAfterHold(4500));
+    toA_->SetSources(0b10);
+    EXPECT_TRUE(seesPicturesAfterHold(500));
+}
+
 class LossyVideoCall : public LineCall, public testing::WithParamInterface<Repair> {};
 
 TEST_P(LossyVideoCall, ShowsNearlyAllPictures) {

@@ -45,6 +45,8 @@ tParticipantSink::tParticipantSink(uint32_t id, std::shared_ptr<tVideoReceiveCon
 tParticipantSink::~tParticipantSink() = default;
 
 bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
+    // Who numbers packets anew on the way hides that some are missing.
+    if (HasPaused() && !packet.isFec && !BeginsStream(packet)) RequestIntra();
     lastPacketAt_ = context_->clock.TickMs();
     heard_ = true;
     if (!packet.isFromElsewhere && isNew_.exchange(false)) beganAt_ = lastPacketAt_.load();
@@ -74,6 +76,11 @@ bool tParticipantSink::HasReplaced(const tParticipantSink& other) const {
     const uint32_t began = beganAt_, otherHeard = other.lastPacketAt_;
     const uint32_t now = context_->clock.TickMs();
     return lastPacketAt_ - began >= kLongEnoughMs && now - began < now - otherHeard;
+}
+
+bool tParticipantSink::HasPaused() const {
+    constexpr uint32_t kLongMs = 4000;  // on a narrow line pictures come every 2 s
+    return heard_ && context_->clock.TickMs() - lastPacketAt_ >= kLongMs;
 }
 
 // Who has a decoder lacks nothing, however many strangers there are.

@@ -52,6 +52,7 @@ public:
     // last packet, from the host that is called, and goes on.
     bool HasReplaced(const tParticipantSink& other) const;
     void BeginAnew() { isNew_ = true; }  // his next packet counts as the first for that
+    bool HasPaused() const;              // for so long that he was perhaps cut off from the call
 
     bool PushPacket(const RTP_Packet& packet);
 

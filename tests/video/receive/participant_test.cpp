@@ -19,7 +19,7 @@ struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
     Channel() { decoder.GetCodecManager().Register(tTraceDecoder::Descriptor()); }
 
     bool Push(uint32_t peer, uint32_t picture, bool key, uint32_t codec = kTraceCodec) {
-        tTracePayload payload{.picture = picture, .key = key};
+        tTracePayload payload{.picture = picture - hidden, .key = key};
         std::array<uint8_t, 100> bytes{};
         std::memcpy(bytes.data(), &payload, sizeof payload);
         RTP_Packet packet;
@@ -29,7 +29,7 @@ struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
         packet.arrivalTime = clock.TickMs();
         packet.streamKey = 5;
         packet.participantKey = 6;
-        packet.sequence = uint16_t(picture);
+        packet.sequence = uint16_t(picture - hidden);
         packet.mediaTimestamp = packet.rtpTimestamp = picture * 3600;
         packet.marker = 1;
         packet.payload = bytes.data();
@@ -67,6 +67,7 @@ struct Channel : tiFrameListener, tiVideoArrivalListener, tiRtcpFeedbackSender {
     bool closed = false;
     uint32_t count = 0;
     uint32_t showMs = 0;  // what a picture costs
+    uint32_t hidden = 0;  // pictures that didn't come, and have no number
     tTracePayload last;
     size_t taken = 0;
     uint32_t restarts = 0;
@@ -169,6 +170,17 @@ TEST(VideoParticipant, WantsNoKeyPictureOfSomebodySilent) {
     channel.decoder.ProcessDecode();
     EXPECT_FALSE(participant->GetInfo().needsIntra);
     channel.Play(1771, 1772);
+    EXPECT_TRUE(participant->GetInfo().needsIntra);
+}
+
+TEST(VideoParticipant, WantsAKeyPictureAfterAPauseThatHidesALoss) {
+    Channel channel;
+    const auto participant = channel.decoder.RegisterParticipant(3);
+    channel.Play(0, 20);
+    for (; channel.hidden < 125; ++channel.hidden, channel.clock.Advance(40))
+        channel.decoder.ProcessDecode();
+    EXPECT_FALSE(participant->GetInfo().needsIntra);
+    channel.Play(20 + channel.hidden, 22 + channel.hidden);
     EXPECT_TRUE(participant->GetInfo().needsIntra);
 }
 
