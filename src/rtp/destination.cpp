@@ -23,7 +23,7 @@ bool tDestination::OnDatagram(const RTP_Address& from, uint32_t now) {
     }
     if (from != named_) return false;
     GoTo(named_, now);
-    knowsRtcp_ = true;
+    rtcpPort_ = RtcpPort::Assumed;
     return true;
 }
 
@@ -45,14 +45,27 @@ bool tDestination::OnNumber(const tSourceTrack::Number& number, const RTP_Addres
     if (!track_.HasMoved(from, number, kLongEnoughMs, now)) return false;
     GoTo(from, now);
     track_.OnNumber(number.sequence, now);
-    knowsRtcp_ = false;
+    rtcpPort_ = RtcpPort::Asked;
     return true;
 }
 
-// Routers give RTCP a port of its own.
-bool tDestination::OnRtcp(uint32_t ssrc, const RTP_Address& from) {
-    if (knowsRtcp_ || partner_ != ssrc || !from.SameHost(Rtp())) return false;
-    knowsRtcp_ = true;
+// A report from another port tells the right one only when it should know of ours and doesn't: some
+// ends send reports from one port and take them at another.
+bool tDestination::OnRtcp(uint32_t ssrc, const RTP_Address& from, const RTCP_ReportBlock* onUs,
+                          uint32_t now) {
+    if (rtcpPort_ == RtcpPort::Known || partner_ != ssrc || !from.SameHost(Rtp())) return false;
+    if (rtcpPort_ == RtcpPort::Assumed) {
+        const bool isRight = from == rtcp_ || (onUs && onUs->lastReport != 0);
+        if (isRight) rtcpPort_ = RtcpPort::Known;
+        // One may get lost, and the last one may still have been on its way.
+        const bool hasHadTwo = reportsSent_ >= 2 && now - secondSentAt_ >= 1000;
+        if (isRight || !onUs || !hasHadTwo) return false;
+    }
+    rtcpPort_ = RtcpPort::Known;
     rtcp_ = from;
     return true;
+}
+
+void tDestination::OnReportSent(uint32_t now) {
+    if (++reportsSent_ == 2) secondSentAt_ = now;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "rtp/rtcp_packet.h"
 #include "rtp/rtp_address.h"
 #include "rtp/source_track.h"
 
@@ -44,9 +45,18 @@ public:
     bool OnDatagram(const RTP_Address& from, uint32_t now);  // whatever is in it
     bool OnNumber(const tSourceTrack::Number& number, const RTP_Address& from, bool isCiphered,
                   uint32_t now);
-    bool OnRtcp(uint32_t ssrc, const RTP_Address& from);
+    // `onUs`: the part of it that is about what we send, if there is one.
+    bool OnRtcp(uint32_t ssrc, const RTP_Address& from, const RTCP_ReportBlock* onUs, uint32_t now);
+    void OnReportSent(uint32_t now);  // with a time, by which he names it
 
 private:
+    // Whether RTCP goes to the right port: routers may give it another one than RTP's next.
+    enum class RtcpPort {
+        Assumed,  // until his reports come from there, or know of ours
+        Asked,    // his next report tells it
+        Known,
+    };
+
     void GoTo(const RTP_Address& rtp, uint32_t now);
 
     RTP_Address named_;
@@ -56,5 +66,7 @@ private:
     std::optional<uint32_t> reporter_;  // who last reported on us
     bool isShared_ = false;
     uint32_t wrongNumbers_ = 0;
-    bool knowsRtcp_ = true;  // else his next report tells the port that takes ours
+    RtcpPort rtcpPort_ = RtcpPort::Assumed;
+    uint32_t reportsSent_ = 0;
+    uint32_t secondSentAt_ = 0;
 };

@@ -198,7 +198,11 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
         return false;
     }
     if (const tSessionPeer* const peer = peers_.Find(records[0].sender)) {
-        if (destination_.OnRtcp(peer->ssrc, sender)) Redirect();
+        const auto& reports = records[0].reports;
+        const auto onUs =
+            std::ranges::find(reports, library_.Channel().id, &RTCP_ReportBlock::source);
+        const RTCP_ReportBlock* const block = onUs == reports.end() ? nullptr : &*onUs;
+        if (destination_.OnRtcp(peer->ssrc, sender, block, now)) Redirect();
     }
     dump_.Rtcp(data);
     // Ends of our own kind send both requests at once, and again when the key picture is lost.

@@ -184,7 +184,9 @@ uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
                                     RTCP_MultiSessionGetReadyPackets, outRecords_, count, now) &&
                         CallLibrary("RTCP_MultiSessionPack", RTCP_MultiSessionPack,
                                     std::span(outRecords_).first(count), out, size, now);
-    return packed ? size : 0;
+    if (!packed) return 0;
+    if (outRecords_[0].ntpTime != 0) destination_.OnReportSent(now);
+    return size;
 }
 
 uint32_t tSession::SendIntraRequest(std::span<const uint32_t> peers) {

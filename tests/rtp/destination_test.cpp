@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <functional>
+#include <optional>
 #include <utility>
 
 #include "base/big_endian.h"
@@ -20,7 +21,7 @@ constexpr RTP_Address kMoved{RTP_Address::kIPv4, 6000, 0x0A000003, {}};
 constexpr RTP_Address kStranger{RTP_Address::kIPv4, 5000, 0x0A0000FF, {}};
 constexpr RTP_Address kNeighbour{RTP_Address::kIPv4, 7000, 0x0A000002, {}};  // on the same host
 
-RTP_Address RtcpOf(RTP_Address address) {
+constexpr RTP_Address RtcpOf(RTP_Address address) {
     ++address.port;
     return address;
 }
@@ -37,6 +38,7 @@ public:
     explicit Call(bool isCiphered, bool isMuted = false) : isMuted(isMuted) {
         us.address = kOurs;
         us.SendTo(kNamed);
+        us.wallClock = uint64_t{1} << 32;
         partner.SendTo(kOurs);
         if (!isCiphered) return;
         us.session.SetEncryption(&cipher_);
@@ -77,7 +79,8 @@ public:
     const uint32_t ssrc = partner.session.GetSSRC();
     bool isMuted;
     bool reportsRates = false;
-    bool isThere = true;  // the partner; else he has not answered yet
+    bool isThere = true;                                // the partner; else he has not answered yet
+    std::optional<RTP_Address> reportsFrom, reportsTo;  // his, else of RTP's next port
     uint16_t sequence = 0;
     std::function<void(const Bytes&)> overtake = [](const Bytes&) {};
     std::vector<Bytes> said, reported;  // by the partner, as somebody on the way sees it
@@ -96,7 +99,8 @@ private:
             Receive(onTheWay_.front().from, std::move(onTheWay_.front().bytes));
         }
         reported.insert(reported.end(), partner.rtcp.begin(), partner.rtcp.end());
-        partner.DeliverTo(us);
+        for (Bytes& packet : std::exchange(partner.rtcp, {}))
+            ReceiveRtcp(reportsFrom.value_or(RtcpOf(partner.address)), std::move(packet));
         const auto arrive = [&](std::vector<Bytes>& sent, const RTP_Address& to,
                                 const RTP_Address& his, auto receive) {
             for (Bytes& packet : std::exchange(sent, {})) {
@@ -106,7 +110,7 @@ private:
         };
         arrive(us.rtp, us.destination, partner.address,
                [&](Bytes& packet) { partner.session.ReceiveRtp(kOurs, packet); });
-        arrive(us.rtcp, us.rtcpDestination, RtcpOf(partner.address),
+        arrive(us.rtcp, us.rtcpDestination, reportsTo.value_or(RtcpOf(partner.address)),
                [&](Bytes& packet) { partner.session.ReceiveRtcp(RtcpOf(kOurs), packet); });
     }
 
@@ -292,6 +296,35 @@ TEST(Destination, FollowsThePartner) {
         EXPECT_EQ(call.us.session.GetPeerCount(), 0u);
         call.isMuted = false;
         speaksFrom(kNeighbour, 400);
+    }
+}
+
+TEST(Destination, FindsThePortThatTakesReports) {
+    constexpr RTP_Address kNext = RtcpOf(kNamed);
+    constexpr uint32_t kMs = 40'000;
+    const struct {
+        const char* what;
+        RTP_Address from, to;
+        uint32_t playedBackAfter;  // ms: his first report, when he had none of ours, by a neighbour
+    } cases[] = {
+        {"his router's own one", kNeighbour, kNeighbour, kMs},
+        {"not the one from which he only sends them", kNeighbour, kNext, kMs},
+        {"nor a neighbour's", kNext, kNext, 0},
+        {"nor then", kNeighbour, kNext, kMs / 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Call call(false);
+        call.reportsFrom = c.from;
+        call.reportsTo = c.to;
+        for (uint32_t ms = 0; ms < kMs; ms += 500) {
+            if (ms == kMs / 2) call.strayed = 0;
+            if (ms >= c.playedBackAfter && !call.reported.empty())
+                call.ReceiveRtcp(RtcpOf(kNeighbour), call.reported.front());
+            call.Run(500);
+        }
+        EXPECT_EQ(call.us.rtcpDestination, c.to);
+        EXPECT_EQ(call.strayed, 0);
     }
 }
 

@@ -82,6 +82,8 @@ public:
         packet.codecType = codecType;
         packet.sequence = sequence;
         packet.mediaTimestamp = timestamp;
+        packet.hasWallClock = wallClock != 0;
+        packet.wallClock = wallClock;
         packet.payload = payload.data();
         packet.payloadSize = static_cast<uint32_t>(payload.size());
         return session.SendPacket(packet);
@@ -141,6 +143,7 @@ public:
     RTP_Address address;
     RTP_Address destination;
     RTP_Address rtcpDestination;
+    uint64_t wallClock = 0;  // NTP time of what is sent; 0: it says none
     std::vector<Bytes> rtp;
     std::vector<Bytes> rtcp;
     std::vector<Media> media;
