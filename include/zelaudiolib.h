@@ -77,10 +77,10 @@
  * takes is held over no call into the library; only the two PushMediaPacket functions may run under
  * a send callback's.
  *
- * YOUR PROCESS. The library's threads take the same signals as the caller of ZelInit: who waits for
- * some (sigwait, signalfd) blocks them before. Fork before ZelInit, too: a later child that goes on
- * without exec keeps the engine's ports and files in use, and has no sound devices. From Python,
- * register ZelExit with atexit.
+ * YOUR PROCESS. Each of the library's threads takes the signals of the thread whose call starts it:
+ * who waits for some (sigwait, signalfd) blocks them in all threads, before ZelInit. Fork before
+ * that, too: a later child that goes on without exec keeps the engine's ports and files in use, and
+ * has no sound devices. From Python, register ZelExit with atexit.
  */
 #ifndef ZELAUDIOLIB_H
 #define ZELAUDIOLIB_H
@@ -1268,8 +1268,8 @@ typedef struct tZelPlayerShort {
 /* Players and recorders are named by ids, and are deleted with the channel that they are bound to.
  * ZelaudioStopChannel leaves them: the next call on that channel gets the old music. An unknown id
  * gives 3, a file that can't be opened or isn't of its kind 11. A player whose source has
- * ended posts 5000 and is gone. A named pipe is a file only while its other end is open, and ends
- * when it runs dry. */
+ * ended posts 5000 and is gone. A named pipe is a file only while its other end is open: its sound
+ * must begin within half a second, and ends when none comes for 100 ms. */
 ZEL_API uint32_t ZelStreamPlayerStartEx(uint32_t* id, const tZelPlayer* player);
 /* `reserved` must be 0 (else 7). */
 ZEL_API uint32_t ZelStreamPlayerStart(uint32_t* id, const tZelPlayerShort* player,

@@ -94,6 +94,13 @@ uint32_t tChannelAudio::Start() {
     input_->Clear();  // of the last that the microphone heard, in another call perhaps
     input_->SetLive(channel_.IsLive());
     feed_->Start();
+    // The payload types may name rate control's codec only since the last call.
+    if (ars_.enable && encoder_->GetState().codecType != CT_ZANT_V2_5) {
+        const tLockGuard session(session_.GetLock());
+        const uint32_t now = Clock::System().TickMs();
+        rateControl_->OnEncoderChanged(now);
+        rateControl_->SetRate(now, ars_.start_rate);
+    }
     log_.Print(kLogFull, "AudioEngine successfully started");
     return ZEL_OK;
 }

@@ -5,9 +5,12 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <utility>
+
+#include "platform/clock.h"
 
 namespace {
 
@@ -18,8 +21,14 @@ constexpr int kNextInputMs = 100;
 
 // Files always have some.
 bool WaitForInput(int fd, int ms) {
+    const Clock& clock = Clock::System();
+    const uint32_t start = clock.TickMs();
     pollfd waited{fd, POLLIN, 0};
-    return poll(&waited, 1, ms) > 0;
+    int result = 0;
+    do {
+        result = poll(&waited, 1, std::max(ms - static_cast<int>(clock.TickMs() - start), 0));
+    } while (result < 0 && errno == EINTR);
+    return result > 0;
 }
 
 }  // namespace

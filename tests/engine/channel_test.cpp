@@ -400,7 +400,7 @@ TEST_F(Channels, SendWhatTheEncoderWasToldTo) {
 }
 
 TEST_F(Channels, KeepARateThatAdaptsWhenAnotherCodecIsChosen) {
-    const WireEnd end;
+    WireEnd end;
     tZelAudioArs rates{};
     ASSERT_EQ(ZelaudioGetArsParams(end.channel, &rates), 0u);
     rates.enable = 1;
@@ -415,13 +415,21 @@ TEST_F(Channels, KeepARateThatAdaptsWhenAnotherCodecIsChosen) {
 
     // Unless the other end doesn't know the codec that adapts. It may name it later.
     const tZelPayloadType types[] = {{"G.729", 18, 0}, {before.codec, 120, 0}};
-    for (const uint32_t count : {1, 2}) {
-        ASSERT_EQ(ZelaudioSetPayloadTypes(end.channel, types, count, types, count, 0), 0u);
+    const auto name = [&](uint32_t count) {
+        return ZelaudioSetPayloadTypes(end.channel, types, count, types, count, 0);
+    };
+    for (const bool inNextCall : {false, true}) {
+        SCOPED_TRACE(inNextCall);
+        ASSERT_EQ(name(1), 0u);
         ASSERT_EQ(SetEncoder(end.channel, "G.729", 18), 0u);
         ASSERT_EQ(ZelaudioGetEncoderParams(end.channel, &after), 0u);
-        EXPECT_STREQ(after.codec, count == 1 ? "G.729" : before.codec);
+        EXPECT_STREQ(after.codec, "G.729");
+        ASSERT_EQ(name(2), 0u);
+        ASSERT_EQ(inNextCall ? end.Start() : SetEncoder(end.channel, "G.729", 18), 0u);
+        ASSERT_EQ(ZelaudioGetEncoderParams(end.channel, &after), 0u);
+        EXPECT_STREQ(after.codec, before.codec);
+        EXPECT_EQ(after.value, before.value);
     }
-    EXPECT_EQ(after.value, before.value);
 }
 
 TEST_F(Channels, KnowTheUsualPayloadTypes) {
