@@ -165,9 +165,12 @@ float tZantRangeTracker::Normalise(float value) const {
 }
 
 uint32_t tZantTaming::MaxGainIndex(int lag) const {
-    constexpr float kMaxError = 250;
-    const bool limited = gainLimitCounter >= kZantGainLimitCount || WorstError(lag) > kMaxError;
-    return limited ? kZantLimitedGain : std::size(kZantPitchGains) - 1;
+    constexpr float kMaxError = 200;
+    if (gainLimitCounter >= kZantGainLimitCount) return kZantLimitedGain;
+    const float worst = WorstError(lag);
+    uint32_t index = std::size(kZantPitchGains) - 1;
+    while (index > kZantLimitedGain && kZantPitchGains[index] * worst > kMaxError) --index;
+    return index;
 }
 
 void tZantTaming::Update(int lag, uint32_t gainIndex) {
