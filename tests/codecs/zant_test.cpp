@@ -122,7 +122,7 @@ TEST(ZantQuality, EachModeSoundsBetterThanTheOneBelowAndKeepsItsSize) {
 }
 
 TEST(ZantQuality, BeepsAndAlarmsAreAsLoudAsTheyWere) {
-    for (const double hz : {400, 1000, 1400, 2000, 3100}) {
+    for (const double hz : {400, 1000, 1400, 2000, 3100, 3375}) {
         const auto decoded = Decode(EncodeChord({hz}, 0), 1, 0, false);
         EXPECT_NEAR(Rms(std::span(decoded).last(50 * kZantFrame)), 5657, 300) << hz;
     }

@@ -50,7 +50,7 @@ void DropLayers(tZantEncState& state, int layers) {
 
 void CodeExcitation(tZantEncState& state, tZantFrameParams& frame, const tZantFilters& filters,
                     const tZantOpenLoopLags& lags) {
-    zant_classify_pitch(state, lags, frame);
+    zant_classify_pitch(state, lags, filters.isTone, frame);
     if (std::ranges::none_of(frame.pitch, [](uint32_t flag) { return flag; }))
         std::ranges::fill(state.excitation, 0.f);
     zant_set_layer_descs(frame);

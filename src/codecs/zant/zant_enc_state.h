@@ -113,6 +113,7 @@ tZantSpectrum zant_analyse_end(const tZantEncState& state);
 struct tZantFilters {
     tZantLpcSets quantised;
     tZantLpcSets weighted;
+    bool isTone = false;
 };
 tZantFilters zant_code_spectrum(tZantEncState& state, tZantFrameParams& frame);
 
@@ -120,7 +121,7 @@ using tZantOpenLoopLags = std::array<int, 2>;  // of each half of the frame
 tZantOpenLoopLags zant_open_loop_pitch(tZantEncState& state, const tZantLpcSets& weighted);
 
 // Sets the pitch and onset flags.
-void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags,
+void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags, bool isTone,
                          tZantFrameParams& frame);
 
 // Searches lag and gain of a subframe. `excitation` holds the residual, and receives the chosen

@@ -209,7 +209,7 @@ tZantOpenLoopLags zant_open_loop_pitch(tZantEncState& state, const tZantLpcSets&
     return {OpenLoopLag(decimated), OpenLoopLag(decimated + kZantFrame / 4)};
 }
 
-void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags,
+void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags, bool isTone,
                          tZantFrameParams& frame) {
     int lag = 0;
     for (int s = 0; s < kZantSubframes; ++s) {
@@ -241,7 +241,8 @@ void zant_classify_pitch(tZantEncState& state, const tZantOpenLoopLags& lags,
             error = std::min(std::sqrt(sum / (energy < 1e-10f ? 1.f : energy)), 1.f);
         }
         state.pitchRange.Update(error);
-        frame.pitch[s] = state.pitchRange.Normalise(error) < 0.7f;
+        // Of a tone the range knows only one value, which tells nothing.
+        frame.pitch[s] = isTone || state.pitchRange.Normalise(error) < 0.7f;
         frame.onset[s] = rho > 1.f;
 
         if (frame.pitch[s]) {

@@ -130,6 +130,7 @@ tZantFilters zant_code_spectrum(tZantEncState& state, tZantFrameParams& frame) {
                               end.lpc};
 
     tZantFilters filters;
+    filters.isTone = end.isTone;
     const float weighting = end.isTone ? kToneWeighting : kSpeechWeighting;
     for (int s = 0; s < kZantSubframes; ++s) {
         float expansion = 1;
