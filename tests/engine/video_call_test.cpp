@@ -748,7 +748,7 @@ TEST_F(HostileVideoCall, ShowsThePartnerUnderANewSsrcButNobodyElseWhilePicturesP
     const uint32_t partner = screen_.Get().participant;
     const auto shows = [&](uint32_t sources, int ms = 3000) {
         toB_->SetSources(sources);
-        Sleep(100);
+        Sleep(400);  // what came before is still shown
         screen_.Forget();
         return WaitFor([&] { return screen_.Get().pictures > 0; }, ms);
     };
