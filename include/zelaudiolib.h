@@ -479,7 +479,8 @@ typedef struct tZelTransport {
     union {
         struct {
             const char* remote_host; /* name or address */
-            uint16_t remote_port;    /* of RTP; RTCP uses the next one. 0: only receive */
+            uint16_t remote_port;    /* of RTP; RTCP uses the next one, or that which the other
+                                      * end's router gave it. 0: only receive */
             const char* local_host;  /* NULL: all addresses of this machine */
             uint16_t local_port;     /* 0: only send. With allocated ports: any other value */
             uint8_t ipv6;
@@ -1508,8 +1509,10 @@ typedef struct tVideoRenderParams {
 ZEL_API uint32_t ZelVideoGetCaptureRender(tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render);
 /* The pictures of a participant. NULL ends it. Participant 0: of the first one that sends and has
- * no target yet, and when that one leaves, of the next. The close callback comes each time, but the
- * context is needed until you end the target or stop the channel. */
+ * no target yet, and when that one leaves, of the next. It also goes to somebody who begins to send
+ * after that one's last picture, from the host that is called, and goes on for half a second: after
+ * a transfer or a hold the partner may have another SSRC. The close callback comes each time, but
+ * the context is needed until you end the target or stop the channel. */
 ZEL_API uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                          tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
@@ -1587,10 +1590,10 @@ typedef struct tZelVideoEncoder {
     uint32_t bit_rate; /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
                         * 288: 640 x 480 looks better with more */
     float frame_rate;
-    uint32_t key_interval; /* ms from one key picture to the next; 0: only when a receiver asks,
-                            * which takes RTCP or rate feedback. With a cipher and no_rtcp nobody
-                            * can ask: set it, before you let the rate adapt. On a narrow line it
-                            * makes pictures later */
+    uint32_t key_interval; /* ms from one key picture to the next; 0: only for who is new, who
+                            * sends again after 4 s, and who asks, which takes RTCP or rate
+                            * feedback. With a cipher and no_rtcp nobody can ask: set it, before
+                            * you let the rate adapt. On a narrow line it makes pictures later */
     uint32_t width;        /* 0 in either: as it is. What doesn't fit its shape is cut off */
     uint32_t height;
     int32_t value; /* percent on top of bit_rate, 0 to 500; -1: as it is */
