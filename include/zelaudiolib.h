@@ -1511,8 +1511,9 @@ ZEL_API uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render);
 /* The pictures of a participant. NULL ends it. Participant 0: of the first one that sends and has
  * no target yet, and when that one leaves, of the next. It also goes to somebody who begins to send
  * after that one's last picture, from the host that is called, and goes on for half a second: after
- * a transfer or a hold the partner may have another SSRC. The close callback comes each time, but
- * the context is needed until you end the target or stop the channel. */
+ * a transfer or a hold the partner may have another SSRC. Who had only paused gets it back when he
+ * goes on. The close callback comes each time, but the context is needed until you end the target
+ * or stop the channel. */
 ZEL_API uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                          tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,

@@ -13,6 +13,7 @@ namespace {
 constexpr uint32_t kKeyRequestMs = 300;
 constexpr uint32_t kRareKeyRequestMs = 3000;  // while they would only make the sound late
 constexpr uint32_t kSyncMs = 100;
+constexpr uint32_t kUnaskedMs = 1000;  // who can ask for a key picture has done so by then
 
 }  // namespace
 
@@ -127,6 +128,7 @@ void tChannelVideo::Reset() {
     views_.Clear();
     engine_.GetVideo().GetFramePool().Flush();  // as a camera does that stops
     encoder_->Reset();
+    newcomerAt_ = 0;
     const tLockGuard session(session_.GetLock());
     rateControl_->SetRate(Clock::System().TickMs(), ars_.start_rate);
 }
@@ -233,6 +235,7 @@ void tChannelVideo::DecodeThreadProc(Event& stop) {
             }
             const uint32_t now = Clock::System().TickMs();
             if (now - lastRequest >= requestMs && RequestMissingKeyPictures()) lastRequest = now;
+            GiveUnaskedKeyPicture(now);
             if (now - lastSync >= kSyncMs) {
                 lastSync = now;
                 lipSync_.Adjust(*decoder_);
@@ -262,7 +265,15 @@ void tChannelVideo::AddParticipant(uint32_t id) {
         monitor->RegisterParticipant(handle_, id, participant.get());
     }
     views_.NoteJoined(participant);
-    encoder_->OweIntra();  // not all relays and PBXs pass his request on
+    newcomerAt_ = Clock::System().TickMs() | 1;
+}
+
+// Not all relays and PBXs pass a newcomer's request on.
+void tChannelVideo::GiveUnaskedKeyPicture(uint32_t now) {
+    const uint32_t came = newcomerAt_;
+    if (came == 0 || now - came < kUnaskedMs) return;
+    newcomerAt_ = 0;
+    if (static_cast<int32_t>(encoder_->GetParams().lastKeyTickMs - came) < 0) encoder_->OweIntra();
 }
 
 void tChannelVideo::RemoveParticipant(uint32_t id) {
@@ -286,9 +297,9 @@ void tChannelVideo::PushReceivedPacket(const RTP_Packet& packet) {
     const bool video = GetCodecKind(packet.codecType) == CodecKind::Video;
     if (!video && !packet.isFec) return;
     if (video) rateControl_->OnVideoArrived(packet);
-    // Neither does that of somebody who had the call on hold always arrive.
+    // Perhaps he had the call on hold.
     const auto participant = decoder_->GetParticipant(packet.source);
-    if (participant && participant->HasPaused()) encoder_->OweIntra();
+    if (participant && participant->HasPaused()) newcomerAt_ = Clock::System().TickMs() | 1;
     decoder_->PushMediaPacket(packet);
 }
 

@@ -113,6 +113,7 @@ private:
 
     void DecodeThreadProc(Event& stop);
     bool RequestMissingKeyPictures();  // false: none is missing
+    void GiveUnaskedKeyPicture(uint32_t now);
     void ForgetParticipant(uint32_t id);
 
     void ApplyDecodeSettings(tParticipantSink& participant, const tZelDecodeSettings& settings);
@@ -128,6 +129,7 @@ private:
     std::unique_ptr<tQLEncoderImpl> encoder_;
     std::unique_ptr<tQLDecoderImpl> decoder_;
     std::atomic<bool> formatChanged_{false};  // of somebody's pictures
+    std::atomic<uint32_t> newcomerAt_{0};     // the last who came or came back; 0: he has a picture
     tLipSync lipSync_;
     tChannelViews views_;
 

@@ -62,10 +62,16 @@ uint32_t tChannelViews::PlaceDefault() {
     const auto holder = views_.find(defaultHolder_);
     for (auto& [id, view] : views_) {
         if (view.target || !view.participant->IsHeard()) continue;
-        if (holder != views_.end()) {
+        if (holder == views_.end()) {
+            replaced_ = 0;
+        } else {
             tParticipantSink& shown = *holder->second.participant;
-            if (!view.participant->HasReplaced(shown)) continue;
-            shown.BeginAnew();  // he may come back
+            const bool follows = view.participant->HasReplaced(shown);
+            // Who goes on beside his successor was somebody else, and had only paused.
+            const bool isBack = id == replaced_ && view.participant->GoesOn();
+            if (!follows && !isBack) continue;
+            if (follows) shown.BeginAnew();
+            replaced_ = follows ? defaultHolder_ : 0;
             Show(holder->second, nullptr);
             defaultHolder_ = 0;
         }

@@ -72,6 +72,7 @@ private:
     std::map<uint32_t, View> views_;
     std::optional<tVideoRenderParams> default_;  // of participant 0
     uint32_t defaultHolder_ = 0;                 // who is shown there
+    uint32_t replaced_ = 0;                      // by him, who may be the same person
 
     tLock noteLock_{LockRank::CallbackReference, "participants to show"};
     std::vector<std::shared_ptr<tParticipantSink>> joined_;

@@ -12,7 +12,10 @@ void tDestination::GoTo(const RTP_Address& rtp, uint32_t now) {
 
 void tDestination::OnSource(uint32_t ssrc, const RTP_Address& from) {
     if (from != Rtp() && from != Rtcp()) return;
-    if (!partner_) partner_ = ssrc;
+    if (!partner_) {
+        partner_ = ssrc;
+        reportsSent_ = 0;  // he has had none of the earlier ones
+    }
     if (partner_ != ssrc) isShared_ = true;
 }
 

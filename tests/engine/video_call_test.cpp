@@ -758,6 +758,9 @@ TEST_F(HostileVideoCall, ShowsThePartnerUnderANewSsrcButNobodyElseWhilePicturesP
     EXPECT_EQ(screen_.Get().participant, partner);
     EXPECT_TRUE(shows(0b100));
     EXPECT_TRUE(shows(0b1)) << "under the old one again";
+    EXPECT_TRUE(shows(0b1000)) << "somebody new, while he pauses";
+    toB_->SetSources(0b1001);
+    EXPECT_TRUE(WaitFor([&] { return screen_.Get().participant == partner; })) << "who is back";
 }
 
 // Then only reports of his rate can ask for the next key picture.

@@ -328,6 +328,23 @@ TEST(Destination, FindsThePortThatTakesReports) {
     }
 }
 
+TEST(Destination, DoesNotAskWhoAnswersLateForReportsThatCameBefore) {
+    constexpr RTP_Address kNext = RtcpOf(kNamed);
+    for (uint32_t ringing = 10'000; ringing < 14'000; ringing += 100) {
+        Call call(true);
+        call.isThere = false;
+        call.reportsFrom = kNeighbour;
+        call.reportsTo = call.partner.address = kStranger;  // nobody takes anything yet
+        call.Run(ringing);
+        call.isThere = true;
+        call.isMuted = false;
+        call.reportsTo = kNext;
+        call.partner.address = kNamed;
+        call.Run(20'000);
+        EXPECT_EQ(call.us.rtcpDestination, kNext) << ringing;
+    }
+}
+
 TEST(Destination, HearsThePartnerAtOnceWhereHeIsCalled) {
     for (const bool isCiphered : {false, true}) {
         SCOPED_TRACE(isCiphered);

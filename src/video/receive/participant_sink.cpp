@@ -49,7 +49,10 @@ bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
     if (HasPaused() && !packet.isFec && !BeginsStream(packet)) RequestIntra();
     lastPacketAt_ = context_->clock.TickMs();
     heard_ = true;
-    if (!packet.isFromElsewhere && isNew_.exchange(false)) beganAt_ = lastPacketAt_.load();
+    if (!packet.isFromElsewhere && isNew_) {
+        beganAt_ = lastPacketAt_.load();
+        isNew_ = false;
+    }
     tPooledPacket copy = Copy(packet);
     bool taken = false;
     bool isNext = false;
@@ -70,12 +73,16 @@ bool tParticipantSink::PushPacket(const RTP_Packet& packet) {
     return taken;
 }
 
-bool tParticipantSink::HasReplaced(const tParticipantSink& other) const {
+bool tParticipantSink::GoesOn() const {
     constexpr uint32_t kLongEnoughMs = 500;
+    return !isNew_ && lastPacketAt_ - beganAt_ >= kLongEnoughMs;
+}
+
+bool tParticipantSink::HasReplaced(const tParticipantSink& other) const {
     // In this order, as packets come meanwhile.
     const uint32_t began = beganAt_, otherHeard = other.lastPacketAt_;
     const uint32_t now = context_->clock.TickMs();
-    return lastPacketAt_ - began >= kLongEnoughMs && now - began < now - otherHeard;
+    return GoesOn() && now - began < now - otherHeard;
 }
 
 bool tParticipantSink::HasPaused() const {

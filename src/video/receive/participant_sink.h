@@ -51,7 +51,8 @@ public:
     // True when this may be the same person under another SSRC: it began to send after the other's
     // last packet, from the host that is called, and goes on.
     bool HasReplaced(const tParticipantSink& other) const;
-    void BeginAnew() { isNew_ = true; }  // his next packet counts as the first for that
+    bool GoesOn() const;                 // for half a second, from the host that is called
+    void BeginAnew() { isNew_ = true; }  // his next packet counts as the first for these two
     bool HasPaused() const;              // for so long that he was perhaps cut off from the call
 
     bool PushPacket(const RTP_Packet& packet);
