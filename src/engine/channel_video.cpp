@@ -271,7 +271,8 @@ void tChannelVideo::AddParticipant(uint32_t id) {
 // Not all relays and PBXs pass a newcomer's request on.
 void tChannelVideo::GiveUnaskedKeyPicture(uint32_t now) {
     const uint32_t came = newcomerAt_;
-    if (came == 0 || now - came < kUnaskedMs) return;
+    // Signed: he may have come since `now`.
+    if (came == 0 || static_cast<int32_t>(now - came) < static_cast<int32_t>(kUnaskedMs)) return;
     newcomerAt_ = 0;
     if (static_cast<int32_t>(encoder_->GetParams().lastKeyTickMs - came) < 0) encoder_->OweIntra();
 }
