@@ -114,6 +114,17 @@ TEST(LineMeter, SeesAQueueThatWasThereBeforeTheFirstReport) {
     }
 }
 
+TEST(LineMeter, TakesItsOwnSleepForNoQueue) {
+    constexpr uint32_t kSleptMs = 20'000;
+    tLineMeter meter;
+    for (uint32_t sent = 0, count = 0; sent < 6000; sent += 100) {
+        const uint32_t arrival = sent + 20 + (sent < 3000 ? 0 : kSleptMs);
+        ++count;
+        meter.Push({sent + 40, sent, arrival, count * 1000, uint16_t(count), 0});
+        EXPECT_EQ(meter.GetQueue(), 0u) << sent;
+    }
+}
+
 // One video channel, and the reports that it gets.
 class ArsVideo : public testing::Test {
 protected:
