@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "rtp/rtcp_packet.h"
 #include "rtp/rtp_address.h"
 #include "rtp/source_track.h"
 
@@ -19,6 +18,9 @@
 //   somebody guesses, and then nobody is followed any more.
 // - Whatever comes from the address that the client named brings the call back there at once.
 //
+// RTCP goes to RTP's next port, and also to the one from which his comes: routers may give it one
+// of its own, but some ends only send from there.
+//
 // Without a cipher, whoever has seen the packets of a call can still draw it to himself while the
 // partner is silent. Its owner's lock guards it.
 class tDestination {
@@ -28,6 +30,8 @@ public:
 
     const RTP_Address& Rtp() const { return track_.Home(); }
     const RTP_Address& Rtcp() const { return rtcp_; }
+    // Of the same host, where RTCP goes too; 0: none.
+    uint16_t OtherRtcpPort() const { return reportsPort_ == rtcp_.port ? 0 : reportsPort_; }
     bool WasHeardSince(uint32_t ms, uint32_t now) const { return track_.WasHeardSince(ms, now); }
     bool IsPartner(uint32_t ssrc) const { return partner_ == ssrc; }
     bool HasFallenSilent(uint32_t now) const {
@@ -39,34 +43,24 @@ public:
     }
 
     void OnSource(uint32_t ssrc, const RTP_Address& from);
+    void OnRtcp(uint32_t ssrc, const RTP_Address& from, uint32_t now);
     void OnReportOnUs(uint32_t ssrc) { reporter_ = ssrc; }
 
     // Each is true when packets go elsewhere from now on.
     bool OnDatagram(const RTP_Address& from, uint32_t now);  // whatever is in it
     bool OnNumber(const tSourceTrack::Number& number, const RTP_Address& from, bool isCiphered,
                   uint32_t now);
-    // `onUs`: the part of it that is about what we send, if there is one.
-    bool OnRtcp(uint32_t ssrc, const RTP_Address& from, const RTCP_ReportBlock* onUs, uint32_t now);
-    void OnReportSent(uint32_t now);  // with a time, by which he names it
 
 private:
-    // Whether RTCP goes to the right port: routers may give it another one than RTP's next.
-    enum class RtcpPort {
-        Assumed,  // until his reports come from there, or know of ours
-        Asked,    // his next report tells it
-        Known,
-    };
-
     void GoTo(const RTP_Address& rtp, uint32_t now);
 
     RTP_Address named_;
     RTP_Address rtcp_;
+    uint16_t reportsPort_ = 0;  // from which the partner's come
+    uint32_t lastReport_ = 0;
     tSourceTrack track_;                // of the partner; its home is where RTP goes
     std::optional<uint32_t> partner_;   // by SSRC, as the next one
     std::optional<uint32_t> reporter_;  // who last reported on us
     bool isShared_ = false;
     uint32_t wrongNumbers_ = 0;
-    RtcpPort rtcpPort_ = RtcpPort::Assumed;
-    uint32_t reportsSent_ = 0;
-    uint32_t secondSentAt_ = 0;
 };

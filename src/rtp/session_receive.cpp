@@ -197,13 +197,8 @@ bool tSession::ReceiveRtcp(const RTP_Address& sender, std::span<uint8_t> data) {
                      now)) {
         return false;
     }
-    if (const tSessionPeer* const peer = peers_.Find(records[0].sender)) {
-        const auto& reports = records[0].reports;
-        const auto onUs =
-            std::ranges::find(reports, library_.Channel().id, &RTCP_ReportBlock::source);
-        const RTCP_ReportBlock* const block = onUs == reports.end() ? nullptr : &*onUs;
-        if (destination_.OnRtcp(peer->ssrc, sender, block, now)) Redirect();
-    }
+    if (const tSessionPeer* const peer = peers_.Find(records[0].sender))
+        destination_.OnRtcp(peer->ssrc, sender, now);
     dump_.Rtcp(data);
     // Ends of our own kind send both requests at once, and again when the key picture is lost.
     const bool asksAgain =

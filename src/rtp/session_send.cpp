@@ -143,6 +143,8 @@ bool tSession::SendRtcp(std::span<uint8_t> compound) {
     compound = cipher_.EncryptRtcp(compound);
     if (compound.empty()) return false;
     transport_->SendRTCP(compound);
+    if (const uint16_t port = destination_.OtherRtcpPort())
+        transport_->SendRTCPCopy(compound, port);
     return true;
 }
 
@@ -184,9 +186,7 @@ uint32_t tSession::PackReadyPackets(std::span<uint8_t> out, uint32_t& count) {
                                     RTCP_MultiSessionGetReadyPackets, outRecords_, count, now) &&
                         CallLibrary("RTCP_MultiSessionPack", RTCP_MultiSessionPack,
                                     std::span(outRecords_).first(count), out, size, now);
-    if (!packed) return 0;
-    if (outRecords_[0].ntpTime != 0) destination_.OnReportSent(now);
-    return size;
+    return packed ? size : 0;
 }
 
 uint32_t tSession::SendIntraRequest(std::span<const uint32_t> peers) {

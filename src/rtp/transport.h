@@ -83,6 +83,8 @@ public:
     // itself.
     virtual RTP_Address GetRemote() { return {}; }
     virtual void Redirect(const RTP_Address& /*rtp*/, const RTP_Address& /*rtcp*/) {}
+    // To another port of the same host, too.
+    virtual void SendRTCPCopy(std::span<const uint8_t> /*data*/, uint16_t /*port*/) {}
 
     // Calls the client's send callback for what was sent until now, and returns when it has seen
     // all of it. The send thread does this after each pass, and after an application's own send.

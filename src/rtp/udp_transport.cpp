@@ -269,7 +269,7 @@ void tUdpTransport::Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) {
     }
 }
 
-void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data) {
+void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data, uint16_t otherPort) {
     tSocket socket;
     int error;
     std::string to;
@@ -278,15 +278,17 @@ void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data) {
         const tLockGuard guard(lock_);
         const Remote& remote = remotes_[kind];
         if (!remote.known) return;
+        tSockAddr address = remote.address;
+        if (otherPort != 0) SetPort(address, otherPort);
         socket = pairs_[sending_].Socket(kind);
-        if (socket == kNoSocket || SendTo(socket, data, remote.address)) return;
+        if (socket == kNoSocket || SendTo(socket, data, address)) return;
         error = errno;
         // The address that it is bound to may be gone.
-        if (sending_ != 0 && SendTo(pairs_[0].Socket(kind), data, remote.address)) {
+        if (sending_ != 0 && SendTo(pairs_[0].Socket(kind), data, address)) {
             pairs_[std::exchange(sending_, 0)].offRoute = true;
             return;
         }
-        to = remote.text;
+        to = AddressToString(address);
     }
     LogPrintfSafe(log_, kLogErrors, "%s: %s [%08X] sendto(%s, %zu) failed, error=%d", name_.c_str(),
                   NameOf(kind), socket, to.c_str(), data.size(), error);

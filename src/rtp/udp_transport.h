@@ -19,6 +19,9 @@ public:
 
     void SendRTP(std::span<const uint8_t> data) override { Send(kRtp, data); }
     void SendRTCP(std::span<const uint8_t> data) override { Send(kRtcp, data); }
+    void SendRTCPCopy(std::span<const uint8_t> data, uint16_t port) override {
+        Send(kRtcp, data, port);
+    }
     uint32_t Open(const tTransportParams& params, tPreUdpTransport* reserved) override;
     void Close() override;
     uint32_t SetTOS(uint32_t tos) override;
@@ -54,7 +57,7 @@ private:
                      bool (*set)(tSocket, int));
     void ReleasePair(Pair& pair);
 
-    void Send(Kind kind, std::span<const uint8_t> data);
+    void Send(Kind kind, std::span<const uint8_t> data, uint16_t otherPort = 0);
     void Receive(Event& stop);
     bool WaitAndReceive(Event& stop);
     void ReceiveFromPair(uint32_t index, Kind kind, uint32_t now);

@@ -61,7 +61,7 @@ public:
                 silence_ = 0;
             }
             ++ours_;
-            us.Send(CT_G729, ours_, ours_ * 160u, {1});
+            if (!weOnlyWatch) us.Send(CT_G729, ours_, ours_ * 160u, {1});
             us.session.Process();
             if (isThere) partner.session.Process();
             Deliver();
@@ -79,13 +79,15 @@ public:
     const uint32_t ssrc = partner.session.GetSSRC();
     bool isMuted;
     bool reportsRates = false;
-    bool isThere = true;                                // the partner; else he has not answered yet
+    bool isThere = true;  // the partner; else he has not answered yet
+    bool weOnlyWatch = false;
     std::optional<RTP_Address> reportsFrom, reportsTo;  // his, else of RTP's next port
     uint16_t sequence = 0;
     std::function<void(const Bytes&)> overtake = [](const Bytes&) {};
     std::vector<Bytes> said, reported;  // by the partner, as somebody on the way sees it
     int heard = 0;                      // by the partner, of what we send
     int strayed = 0;                    // to anybody else
+    int reportsHeard = 0;
 
 private:
     void Deliver() {
@@ -110,8 +112,16 @@ private:
         };
         arrive(us.rtp, us.destination, partner.address,
                [&](Bytes& packet) { partner.session.ReceiveRtp(kOurs, packet); });
-        arrive(us.rtcp, us.rtcpDestination, reportsTo.value_or(RtcpOf(partner.address)),
-               [&](Bytes& packet) { partner.session.ReceiveRtcp(RtcpOf(kOurs), packet); });
+        const RTP_Address reports = reportsTo.value_or(RtcpOf(partner.address));
+        const auto report = [&](Bytes& packet) {
+            ++reportsHeard;
+            partner.session.ReceiveRtcp(RtcpOf(kOurs), packet);
+        };
+        arrive(us.rtcp, us.rtcpDestination, reports, report);
+        for (auto& [port, packet] : std::exchange(us.rtcpCopies, {})) {
+            if (port == reports.port) report(packet);
+            strayed += port != reports.port && port != reportsFrom.value_or(reports).port;
+        }
     }
 
     static constexpr uint32_t kDelayMs = 100;
@@ -277,11 +287,7 @@ TEST(Destination, FollowsThePartner) {
         };
         speaksFrom(kMoved, 1200);
 
-        // Routers give RTCP a port of its own.
-        const RTP_Address reports{RTP_Address::kIPv4, 7777, kMoved.ipv4, {}};
         EXPECT_EQ(call.us.rtcpDestination, RtcpOf(kMoved));
-        call.ReceiveRtcp(reports, call.reported.back());
-        EXPECT_EQ(call.us.rtcpDestination, reports);
 
         // One datagram is enough, and he need not be its sender.
         call.Receive(kNamed, {0});
@@ -299,49 +305,31 @@ TEST(Destination, FollowsThePartner) {
     }
 }
 
-TEST(Destination, FindsThePortThatTakesReports) {
+TEST(Destination, IsAlsoThePortThatTakesReports) {
     constexpr RTP_Address kNext = RtcpOf(kNamed);
-    constexpr uint32_t kMs = 40'000;
     const struct {
         const char* what;
         RTP_Address from, to;
-        uint32_t playedBackAfter;  // ms: his first report, when he had none of ours, by a neighbour
+        bool isPlayedBack;  // his first report, by a neighbour
     } cases[] = {
-        {"his router's own one", kNeighbour, kNeighbour, kMs},
-        {"not the one from which he only sends them", kNeighbour, kNext, kMs},
-        {"nor a neighbour's", kNext, kNext, 0},
-        {"nor then", kNeighbour, kNext, kMs / 2},
+        {"his router's own one", kNeighbour, kNeighbour, false},
+        {"not the one from which he only sends them", kNeighbour, kNext, false},
+        {"a neighbour plays one back", kNeighbour, kNeighbour, true},
+        {"also there", kNeighbour, kNext, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         Call call(false);
+        call.weOnlyWatch = true;
         call.reportsFrom = c.from;
         call.reportsTo = c.to;
-        for (uint32_t ms = 0; ms < kMs; ms += 500) {
-            if (ms == kMs / 2) call.strayed = 0;
-            if (ms >= c.playedBackAfter && !call.reported.empty())
-                call.ReceiveRtcp(RtcpOf(kNeighbour), call.reported.front());
+        call.Run(10'000);
+        call.reportsHeard = 0;
+        for (int i = 0; i < 80; ++i) {
+            if (c.isPlayedBack) call.ReceiveRtcp(RtcpOf(kNeighbour), call.reported.front());
             call.Run(500);
         }
-        EXPECT_EQ(call.us.rtcpDestination, c.to);
-        EXPECT_EQ(call.strayed, 0);
-    }
-}
-
-TEST(Destination, DoesNotAskWhoAnswersLateForReportsThatCameBefore) {
-    constexpr RTP_Address kNext = RtcpOf(kNamed);
-    for (uint32_t ringing = 10'000; ringing < 14'000; ringing += 100) {
-        Call call(true);
-        call.isThere = false;
-        call.reportsFrom = kNeighbour;
-        call.reportsTo = call.partner.address = kStranger;  // nobody takes anything yet
-        call.Run(ringing);
-        call.isThere = true;
-        call.isMuted = false;
-        call.reportsTo = kNext;
-        call.partner.address = kNamed;
-        call.Run(20'000);
-        EXPECT_EQ(call.us.rtcpDestination, kNext) << ringing;
+        EXPECT_GT(call.reportsHeard, 3);
     }
 }
 

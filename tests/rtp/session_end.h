@@ -117,6 +117,9 @@ public:
     }
     uint32_t Open(const tTransportParams&, tPreUdpTransport*) override { return 0; }
     void Close() override {}
+    void SendRTCPCopy(std::span<const uint8_t> data, uint16_t port) override {
+        rtcpCopies.emplace_back(port, Bytes(data.begin(), data.end()));
+    }
     uint32_t SetTOS(uint32_t) override { return 0; }
     RTP_Address GetRemote() override { return destination; }
     void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override {
@@ -146,6 +149,7 @@ public:
     uint64_t wallClock = 0;  // NTP time of what is sent; 0: it says none
     std::vector<Bytes> rtp;
     std::vector<Bytes> rtcp;
+    std::vector<std::pair<uint16_t, Bytes>> rtcpCopies;  // by port
     std::vector<Media> media;
     std::vector<Bytes> feedback;
     std::vector<uint32_t> peersAdded;
