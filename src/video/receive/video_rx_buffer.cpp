@@ -28,6 +28,7 @@ constexpr float kMostDelay = 2000;
 constexpr uint32_t kMostLagMs = 1000;
 constexpr uint32_t kOvertakenMs = 40;
 constexpr uint32_t kLongestParityWait = 400;
+constexpr uint32_t kLongestWaitToStart = 400;
 constexpr uint32_t kLongestLead = 400;
 
 uint32_t Timestamp(const RTP_Packet& packet) {
@@ -301,10 +302,12 @@ tPooledPacket tVideoRxBuffer::Take(uint32_t& due, uint32_t heldMs) {
     return queue_.Pop();
 }
 
-// What isn't sent again may still have been overtaken.
+// What isn't sent again may still have been overtaken. Before playing begins nobody knows yet
+// whether the sender answers.
 bool tVideoRxBuffer::WaitForMissing(uint32_t now, uint32_t due) const {
     const uint32_t arrival = queue_.Front()->arrivalTime;
-    const uint32_t limit = retransmission_.IsUseless() ? 0 : retransmission_.Limit();
+    uint32_t limit = retransmission_.IsUseless() ? 0 : retransmission_.Limit();
+    if (!playing_) limit = std::min(limit, kLongestWaitToStart);
     return now - arrival < limit || now - due < kOvertakenMs;
 }
 

@@ -82,6 +82,14 @@ TEST(VideoRxBuffer, KnowsWhatIsMissingBeforeALowNumber) {
     EXPECT_THAT(b.Run(100), ElementsAre(1, 2, 3, 4, 5));
 }
 
+TEST(VideoRxBuffer, BeginsSoonAlsoWhereNothingIsSentAgain) {
+    Buffer b;
+    b.buffer.SetRtxJBDelay(1000);
+    for (const uint16_t sequence : {3, 4, 5}) b.Push(sequence, 0);
+    EXPECT_THAT(b.Run(390), ElementsAre()) << "the others may still come";
+    EXPECT_THAT(b.Run(60), ElementsAre(3, 4, 5));
+}
+
 // As from a socket that was open before the call began.
 TEST(VideoRxBuffer, CatchesUpWithWhatCameBeforeTheStart) {
     Buffer b;
