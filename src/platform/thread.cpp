@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cfenv>
 #include <exception>
 
 uint32_t CurrentThreadId() {
@@ -53,6 +54,7 @@ bool tThread::Start() {
         thread_ = std::thread([this] {
             pthread_setname_np(pthread_self(), name_);
             id_.store(CurrentThreadId(), std::memory_order_relaxed);
+            std::fesetenv(FE_DFL_ENV);  // the client's thread may trap floating-point errors
             TryStep([this] { ThreadProc(); });
             id_.store(0, std::memory_order_relaxed);
             running_.store(false, std::memory_order_release);

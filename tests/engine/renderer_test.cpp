@@ -1,6 +1,7 @@
 // Pictures in windows through the public interface alone.
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <optional>
 
 #include "engine/client_kit.h"
@@ -136,6 +137,9 @@ TEST_F(Renderer, LetsDrawCallbacksHaveTheSurfaceAndNothingElse) {
 
 TEST_F(Renderer, DrawsWithTheGraphicsProcessorWhereAsked) {
     setenv("LP_NUM_THREADS", "2", 0);  // the software driver's
+    // Programs written in Pascal do so, and drivers divide by zero.
+    constexpr int kTraps = FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW;
+    feenableexcept(kTraps);
     tVideoRenderCaps caps{};
     ASSERT_EQ(ZelRenderGetCaps(&caps), 0u);
     ASSERT_EQ(caps.types,
@@ -153,6 +157,7 @@ TEST_F(Renderer, DrawsWithTheGraphicsProcessorWhereAsked) {
     ASSERT_EQ(ZelVideoSetCaptureState(0), 0u);
     EXPECT_TRUE(client_->AwaitPixel(window, 160, 120, 0)) << "no picture for half a second";
     EXPECT_EQ(ZelRenderDelete(id), 0u);
+    fedisableexcept(kTraps);
 }
 
 TEST_F(Renderer, NeedsAWindowAndATypeThatThereIs) {

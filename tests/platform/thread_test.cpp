@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cfenv>
 #include <thread>
 
 TEST(Thread, StopsHarmlesslyAndStartsAgainAfterEndingByItself) {
@@ -19,6 +20,16 @@ TEST(Thread, StopsHarmlesslyAndStartsAgainAfterEndingByItself) {
     tFunctionThread waiting("test", LockRank::None, [](Event& stop) { stop.Wait(); });
     ASSERT_TRUE(waiting.Start());
     EXPECT_FALSE(waiting.Start()) << "it runs already";
+}
+
+TEST(Thread, DoesNotTrapWhatItsStarterTraps) {
+    feenableexcept(FE_DIVBYZERO);
+    int traps = -1;
+    tFunctionThread thread("test", LockRank::None, [&](Event&) { traps = fegetexcept(); });
+    EXPECT_TRUE(thread.Start());
+    fedisableexcept(FE_DIVBYZERO);
+    thread.Stop();
+    EXPECT_EQ(traps, 0);
 }
 
 TEST(FairLock, IsNotKeptByAThreadThatComesBackAtOnce) {

@@ -3,7 +3,25 @@
 #include <EGL/eglext.h>
 #include <dlfcn.h>
 
+#include <cfenv>
 #include <utility>
+
+namespace {
+
+// Drivers divide by zero, and the caller's thread may trap that. The threads that they start take
+// after it.
+class tNoTraps {
+public:
+    tNoTraps() { std::feholdexcept(&before_); }
+    ~tNoTraps() { std::fesetenv(&before_); }
+    tNoTraps(const tNoTraps&) = delete;
+    tNoTraps& operator=(const tNoTraps&) = delete;
+
+private:
+    std::fenv_t before_;
+};
+
+}  // namespace
 
 const tGraphicsLibrary* tGraphicsLibrary::Get() {
     static const auto [library, works] = [] {
@@ -14,6 +32,7 @@ const tGraphicsLibrary* tGraphicsLibrary::Get() {
 }
 
 bool tGraphicsLibrary::Load() {
+    const tNoTraps noTraps;
     void* const egl = dlopen("libEGL.so.1", RTLD_NOW | RTLD_LOCAL);
     if (!egl) return false;
     const auto find = [egl](auto& function, const char* name) {
@@ -45,6 +64,7 @@ bool tGraphicsLibrary::Load() {
 }
 
 EGLContext tGraphicsLibrary::CreateContext() const {
+    const tNoTraps noTraps;
     // The caller may be a client's thread that draws with a library of its own.
     const EGLenum before = queryApi_();
     if (!bindApi_(EGL_OPENGL_ES_API)) return EGL_NO_CONTEXT;
@@ -58,4 +78,9 @@ EGLContext tGraphicsLibrary::CreateContext() const {
         context = createContext_(display_, config, EGL_NO_CONTEXT, version);
     if (before != EGL_NONE) bindApi_(before);
     return context;
+}
+
+void tGraphicsLibrary::DestroyContext(EGLContext context) const {
+    const tNoTraps noTraps;
+    destroyContext_(display_, context);
 }

@@ -33,7 +33,7 @@ public:
 
     // Null on failure. Leaves the state of the calling thread alone.
     EGLContext CreateContext() const;
-    void DestroyContext(EGLContext context) const { destroyContext_(display_, context); }
+    void DestroyContext(EGLContext context) const;
     // For the calling thread; a null context for none.
     bool Use(EGLContext context) const {
         return makeCurrent_(display_, EGL_NO_SURFACE, EGL_NO_SURFACE, context) == EGL_TRUE;
