@@ -81,6 +81,9 @@
  * who waits for some (sigwait, signalfd) blocks them in all threads, before ZelInit. Fork before
  * that, too: a later child that goes on without exec keeps the engine's ports and files in use, and
  * has no sound devices. From Python, register ZelExit with atexit.
+ *
+ * A program that has another FFmpeg among its own global symbols loads the library by dlopen with
+ * RTLD_DEEPBIND: else it gets no pictures, or crashes.
  */
 #ifndef ZELAUDIOLIB_H
 #define ZELAUDIOLIB_H
@@ -479,8 +482,8 @@ typedef struct tZelTransport {
     union {
         struct {
             const char* remote_host; /* name or address */
-            uint16_t remote_port;    /* of RTP; RTCP uses the next one, or that which the other
-                                      * end's router gave it. 0: only receive */
+            uint16_t remote_port;    /* of RTP; RTCP goes to the next one, and to that from which
+                                      * the other end's comes. 0: only receive */
             const char* local_host;  /* NULL: all addresses of this machine */
             uint16_t local_port;     /* 0: only send. With allocated ports: any other value */
             uint8_t ipv6;
@@ -1513,7 +1516,9 @@ ZEL_API uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render);
  * after that one's last picture, from the host that is called, and goes on for half a second: after
  * a transfer or a hold the partner may have another SSRC. Who had only paused gets it back when he
  * goes on. The close callback comes each time, but the context is needed until you end the target
- * or stop the channel. */
+ * or stop the channel. Change and end it as participant 0, too: after a transfer somebody else is
+ * shown there, and ending it by the first one's id answers 0 but ends nothing. Who then frees the
+ * context crashes. */
 ZEL_API uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                          tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,
