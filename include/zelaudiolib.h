@@ -1517,8 +1517,8 @@ ZEL_API uint32_t ZelVideoSetCaptureRender(const tVideoRenderParams* render);
  * a transfer or a hold the partner may have another SSRC. Who had only paused gets it back when he
  * goes on. The close callback comes each time, but the context is needed until you end the target
  * or stop the channel. Change and end it as participant 0, too: after a transfer somebody else is
- * shown there, and ending it by the first one's id answers 0 but ends nothing. Who then frees the
- * context crashes. */
+ * shown there, and ending it by the first one's id ends nothing, though it may answer 0. Who then
+ * frees the context crashes. */
 ZEL_API uint32_t ZelVideoGetRenderParams(uint32_t channel, uint32_t participant,
                                          tVideoRenderParams* render);
 ZEL_API uint32_t ZelVideoSetRenderParams(uint32_t channel, uint32_t participant,

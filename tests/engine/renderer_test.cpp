@@ -137,7 +137,7 @@ TEST_F(Renderer, LetsDrawCallbacksHaveTheSurfaceAndNothingElse) {
 
 TEST_F(Renderer, DrawsWithTheGraphicsProcessorWhereAsked) {
     setenv("LP_NUM_THREADS", "2", 0);  // the software driver's
-    // Programs written in Pascal do so, and drivers divide by zero.
+    // Programs written in Pascal do so, and drivers make such errors.
     constexpr int kTraps = FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW;
     feenableexcept(kTraps);
     tVideoRenderCaps caps{};

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Drivers divide by zero, and the caller's thread may trap that. The threads that they start take
-// after it.
+// Drivers make floating-point errors, and the caller's thread may trap them. The threads that they
+// start take after it.
 class tNoTraps {
 public:
     tNoTraps() { std::feholdexcept(&before_); }
