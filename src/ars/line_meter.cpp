@@ -63,7 +63,7 @@ void tLineMeter::Push(const Sample& sample) {
         if (sent == 0 || (sent < 0 && later <= 0)) return;  // known
         const uint32_t elapsed = sample.reported - last.reported;
         constexpr int32_t kSleptMs = 5000;
-        if (later - static_cast<int32_t>(elapsed) > kSleptMs) {
+        if (static_cast<int32_t>(sample.arrival - last.arrival - elapsed) > kSleptMs) {
             // Our clock stood still, as this machine slept: the trip only seems longer.
             *this = {};
             return Push(sample);

@@ -19,7 +19,8 @@
 // - Whatever comes from the address that the client named brings the call back there at once.
 //
 // RTCP goes to RTP's next port, and also to the one from which his comes: routers may give it one
-// of its own, but some ends only send from there.
+// of its own, but some ends only send from there. The next one may then be somebody else's, who
+// takes us for a participant that says nothing.
 //
 // Without a cipher, whoever has seen the packets of a call can still draw it to himself while the
 // partner is silent. Its owner's lock guards it.

@@ -276,6 +276,8 @@ void tUdpTransport::Send(Kind kind, std::span<const uint8_t> data, uint16_t othe
     {
         // Held while it sends, which never blocks: a pair may be closed at any time.
         const tLockGuard guard(lock_);
+        // Relays may send media to wherever the last datagram to their RTP port came from.
+        if (otherPort == GetPort(remotes_[kRtp].address)) kind = kRtp;
         const Remote& remote = remotes_[kind];
         if (!remote.known) return;
         tSockAddr address = remote.address;

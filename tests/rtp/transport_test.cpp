@@ -124,6 +124,9 @@ TEST(UdpTransport, CarriesRtpAndRtcpBothWays) {
         EXPECT_TRUE(rtcp.rtcp);
         EXPECT_THAT(rtcp.data, ElementsAre(4));
         EXPECT_EQ(rtcp.sender.port, portB + 1);
+
+        transportB->SendRTCPCopy(tBytes{5}, portA);
+        EXPECT_EQ(a.Next().sender.port, portB) << "where we want RTP";
     }
 }
 
