@@ -6,8 +6,6 @@ tDestination::tDestination(const RTP_Address& named) : named_(named) {
 
 void tDestination::GoTo(const RTP_Address& rtp, uint32_t now) {
     track_.OnPacket(rtp, now);
-    rtcp_ = rtp;
-    ++rtcp_.port;
     reportsPort_ = 0;
 }
 
@@ -51,7 +49,7 @@ bool tDestination::OnNumber(const tSourceTrack::Number& number, const RTP_Addres
 // A neighbour behind the same router may play his reports back.
 void tDestination::OnRtcp(uint32_t ssrc, const RTP_Address& from, uint32_t now) {
     constexpr uint32_t kSilentMs = 20'000;
-    if (partner_ != ssrc || !from.SameHost(rtcp_)) return;
+    if (partner_ != ssrc || !from.SameHost(Rtp())) return;
     const bool isFree = reportsPort_ == 0 || now - lastReport_ > kSilentMs;
     if (from.port != reportsPort_ && !isFree) return;
     reportsPort_ = from.port;

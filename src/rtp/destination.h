@@ -30,9 +30,13 @@ public:
     explicit tDestination(const RTP_Address& named);
 
     const RTP_Address& Rtp() const { return track_.Home(); }
-    const RTP_Address& Rtcp() const { return rtcp_; }
+    RTP_Address Rtcp() const {
+        RTP_Address next = Rtp();
+        ++next.port;
+        return next;
+    }
     // Of the same host, where RTCP goes too; 0: none.
-    uint16_t OtherRtcpPort() const { return reportsPort_ == rtcp_.port ? 0 : reportsPort_; }
+    uint16_t OtherRtcpPort() const { return reportsPort_ == Rtcp().port ? 0 : reportsPort_; }
     bool WasHeardSince(uint32_t ms, uint32_t now) const { return track_.WasHeardSince(ms, now); }
     bool IsPartner(uint32_t ssrc) const { return partner_ == ssrc; }
     bool HasFallenSilent(uint32_t now) const {
@@ -56,7 +60,6 @@ private:
     void GoTo(const RTP_Address& rtp, uint32_t now);
 
     RTP_Address named_;
-    RTP_Address rtcp_;
     uint16_t reportsPort_ = 0;  // from which the partner's come
     uint32_t lastReport_ = 0;
     tSourceTrack track_;                // of the partner; its home is where RTP goes

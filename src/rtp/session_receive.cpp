@@ -145,7 +145,7 @@ void tSession::FollowPartner(std::span<const uint8_t> packet, const RTP_Address&
 }
 
 void tSession::Redirect() {
-    if (transport_) transport_->Redirect(destination_.Rtp(), destination_.Rtcp());
+    if (transport_) transport_->Redirect(destination_.Rtp());
 }
 
 void tSession::Dispatch(RTP_Packet& packet) {

@@ -79,10 +79,10 @@ public:
 
     virtual uint32_t SetTOS(uint32_t tos) = 0;  // ZEL_INCOMPLETE: not on all sockets
 
-    // Where RTP goes, and the way to send it elsewhere. A client's own transport knows its way
-    // itself.
+    // Where RTP goes, and the way to send it elsewhere, and RTCP to the next port there. A client's
+    // own transport knows its way itself.
     virtual RTP_Address GetRemote() { return {}; }
-    virtual void Redirect(const RTP_Address& /*rtp*/, const RTP_Address& /*rtcp*/) {}
+    virtual void Redirect(const RTP_Address& /*rtp*/) {}
     // To another port of the same host, too.
     virtual void SendRTCPCopy(std::span<const uint8_t> /*data*/, uint16_t /*port*/) {}
 

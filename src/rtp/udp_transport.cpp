@@ -254,12 +254,13 @@ RTP_Address tUdpTransport::GetRemote() {
     return remotes_[kRtp].known ? ToRtpAddress(remotes_[kRtp].address) : RTP_Address();
 }
 
-void tUdpTransport::Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) {
+void tUdpTransport::Redirect(const RTP_Address& rtp) {
     const tLockGuard guard(lock_);
     if (ToRtpAddress(remotes_[kRtp].address).kind != rtp.kind) return;
     for (const Kind kind : {kRtp, kRtcp}) {
         Remote& remote = remotes_[kind];
-        const RTP_Address& to = kind == kRtp ? rtp : rtcp;
+        RTP_Address to = rtp;
+        if (kind == kRtcp) ++to.port;
         if (ToRtpAddress(remote.address) == to) continue;
         SetHost(remote.address, to);
         remote.text = AddressToString(remote.address);

@@ -26,7 +26,7 @@ public:
     void Close() override;
     uint32_t SetTOS(uint32_t tos) override;
     RTP_Address GetRemote() override;
-    void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override;
+    void Redirect(const RTP_Address& rtp) override;
 
 private:
     enum Kind { kRtp, kRtcp };

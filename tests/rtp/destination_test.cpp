@@ -38,7 +38,6 @@ public:
     explicit Call(bool isCiphered, bool isMuted = false) : isMuted(isMuted) {
         us.address = kOurs;
         us.SendTo(kNamed);
-        us.wallClock = uint64_t{1} << 32;
         partner.SendTo(kOurs);
         if (!isCiphered) return;
         us.session.SetEncryption(&cipher_);
@@ -117,7 +116,7 @@ private:
             ++reportsHeard;
             partner.session.ReceiveRtcp(RtcpOf(kOurs), packet);
         };
-        arrive(us.rtcp, us.rtcpDestination, reports, report);
+        arrive(us.rtcp, RtcpOf(us.destination), reports, report);
         for (auto& [port, packet] : std::exchange(us.rtcpCopies, {})) {
             if (port == reports.port) report(packet);
             strayed += port != reports.port && port != reportsFrom.value_or(reports).port;
@@ -287,12 +286,9 @@ TEST(Destination, FollowsThePartner) {
         };
         speaksFrom(kMoved, 1200);
 
-        EXPECT_EQ(call.us.rtcpDestination, RtcpOf(kMoved));
-
         // One datagram is enough, and he need not be its sender.
         call.Receive(kNamed, {0});
         EXPECT_EQ(call.us.destination, kNamed);
-        EXPECT_EQ(call.us.rtcpDestination, RtcpOf(kNamed));
         speaksFrom(kMoved, 1200);
 
         // Nobody has heard of him for so long that he is no participant any more.

@@ -72,8 +72,7 @@ public:
 
     // Over a transport like UDP's, as the client names the address.
     void SendTo(const RTP_Address& named) {
-        destination = rtcpDestination = named;
-        ++rtcpDestination.port;
+        destination = named;
         session.SetTransport(this, true);
     }
 
@@ -82,8 +81,6 @@ public:
         packet.codecType = codecType;
         packet.sequence = sequence;
         packet.mediaTimestamp = timestamp;
-        packet.hasWallClock = wallClock != 0;
-        packet.wallClock = wallClock;
         packet.payload = payload.data();
         packet.payloadSize = static_cast<uint32_t>(payload.size());
         return session.SendPacket(packet);
@@ -115,17 +112,14 @@ public:
     void SendRTCP(std::span<const uint8_t> data) override {
         rtcp.emplace_back(data.begin(), data.end());
     }
-    uint32_t Open(const tTransportParams&, tPreUdpTransport*) override { return 0; }
-    void Close() override {}
     void SendRTCPCopy(std::span<const uint8_t> data, uint16_t port) override {
         rtcpCopies.emplace_back(port, Bytes(data.begin(), data.end()));
     }
+    uint32_t Open(const tTransportParams&, tPreUdpTransport*) override { return 0; }
+    void Close() override {}
     uint32_t SetTOS(uint32_t) override { return 0; }
     RTP_Address GetRemote() override { return destination; }
-    void Redirect(const RTP_Address& rtp, const RTP_Address& rtcp) override {
-        destination = rtp;
-        rtcpDestination = rtcp;
-    }
+    void Redirect(const RTP_Address& rtp) override { destination = rtp; }
 
     bool GetCodecClockInfo(uint32_t codecType, uint32_t* rtp, uint32_t* media,
                            uint32_t* flags) override {
@@ -145,8 +139,6 @@ public:
     tRawPool pool{9000};
     RTP_Address address;
     RTP_Address destination;
-    RTP_Address rtcpDestination;
-    uint64_t wallClock = 0;  // NTP time of what is sent; 0: it says none
     std::vector<Bytes> rtp;
     std::vector<Bytes> rtcp;
     std::vector<std::pair<uint16_t, Bytes>> rtcpCopies;  // by port
