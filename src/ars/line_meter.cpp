@@ -62,9 +62,9 @@ void tLineMeter::Push(const Sample& sample) {
         const auto later = static_cast<int32_t>(sample.arrival - last.arrival);
         if (sent == 0 || (sent < 0 && later <= 0)) return;  // known
         const uint32_t elapsed = sample.reported - last.reported;
+        // Our clock stood still, as this machine slept: the trip only seems longer.
         constexpr int32_t kSleptMs = 5000;
         if (static_cast<int32_t>(sample.arrival - last.arrival - elapsed) > kSleptMs) {
-            // Our clock stood still, as this machine slept: the trip only seems longer.
             *this = {};
             return Push(sample);
         }
