@@ -143,7 +143,8 @@ bool tSession::SendRtcp(std::span<uint8_t> compound) {
     compound = cipher_.EncryptRtcp(compound);
     if (compound.empty()) return false;
     transport_->SendRTCP(compound);
-    if (const uint16_t port = destination_.OtherRtcpPort())
+    // Without RTCP the transport drops reports, but a copy might take RTP's way.
+    if (const uint16_t port = destination_.OtherRtcpPort(); port != 0 && rtcpEnabled_)
         transport_->SendRTCPCopy(compound, port);
     return true;
 }

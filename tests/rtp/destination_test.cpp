@@ -329,6 +329,17 @@ TEST(Destination, IsAlsoThePortThatTakesReports) {
     }
 }
 
+// Both kinds of his come from one port, where ours would go beside the voice.
+TEST(Destination, GetsNoReportsWithoutRtcp) {
+    for (const bool hasRtcp : {true, false}) {
+        Call call(false);
+        call.us.session.SetTransport(&call.us, hasRtcp);
+        call.reportsFrom = call.reportsTo = kNamed;
+        call.Run(20'000);
+        EXPECT_EQ(call.reportsHeard > 0, hasRtcp);
+    }
+}
+
 TEST(Destination, HearsThePartnerAtOnceWhereHeIsCalled) {
     for (const bool isCiphered : {false, true}) {
         SCOPED_TRACE(isCiphered);
