@@ -140,6 +140,21 @@ TEST(H264Encoder, PaysBackWhatACutTook) {
     }
 }
 
+TEST(H264Encoder, GetsSharpSoonAfterLongMovementAtTooLowARate) {
+    h264e_params params = CallParams(352, 288);
+    params.bitrate_kbps = 32;
+    params.rc_buffer_size = 16000;
+    const auto ctx = h264e_create(params, kVectorKernels);
+    tTestPicture picture(352, 288);
+    double moved = 0;
+    for (int i = 0; i < 600; ++i) {
+        if (i < 500) DrawScene(picture, 0, 2 * i);
+        ASSERT_TRUE(CodeOfCall(*ctx, picture, i));
+        if (i == 499) moved = LumaPsnr(*ctx, picture);
+    }
+    EXPECT_GT(LumaPsnr(*ctx, picture), moved + 3) << "4 s later";
+}
+
 TEST(H264Encoder, FollowsALargeChangeOfRateAtOnce) {
     tLine line(CallParams(352, 288));
     line.SetRate(2000);

@@ -25,10 +25,11 @@ bool IsBufferMode(const h264e_ratecontrol& rc) {
     return rc.mode == h264e_rc_mode::Buffer;
 }
 
-// In the picture mode the buffer may be overfull, so that what a cut took is paid back.
+// In the picture mode the buffer may be overfull by a second, so that what a cut took is paid back.
+// Long movement at too low a rate isn't: the picture would stay coarse for as long after it.
 int64_t ClampFullness(const h264e_ratecontrol& rc, int64_t fullness) {
-    if (!IsBufferMode(rc)) return std::clamp<int64_t>(fullness, 0, INT32_MAX);
-    return std::clamp(fullness, int64_t(0), int64_t(rc.buffer_size));
+    const int64_t most = int64_t{rc.buffer_size} + (IsBufferMode(rc) ? 0 : rc.bitrate);
+    return std::clamp<int64_t>(fullness, 0, std::min<int64_t>(most, INT32_MAX));
 }
 
 void ReadRates(const h264e_params& params, h264e_ratecontrol& rc) {
@@ -165,7 +166,7 @@ void h264e_ratecontrol_end_frame(h264e_ratecontrol& rc, int32_t timestamp_ms, bo
         rc.last_timestamp = timestamp_ms;
     }
 
-    rc.waiting = std::max<int64_t>(rc.waiting + spent - budget * 6 / 5, 0);
+    rc.waiting = std::clamp<int64_t>(rc.waiting + spent - budget * 6 / 5, 0, rc.bitrate);
     const int64_t fullness = rc.buffer_fullness - budget + spent;
     const int64_t excess = fullness - rc.buffer_size / 2;
     int step = 0;
