@@ -217,6 +217,27 @@ TEST(VcEncoder, FollowsTheRateAtWhichPicturesComeButNotTheirPauses) {
     EXPECT_EQ(duration, (tVcRational{1, 10}));
 }
 
+TEST(VcEncoder, GivesASlideTheBitsOfItsSecond) {
+    tCall call(176, 144);
+    ASSERT_EQ(call.Start(), tVcResult::Ok);
+    uint32_t time = 0;
+    const auto send = [&](int pictures, uint32_t apart) {
+        for (int i = 0; i < pictures; ++i) ASSERT_EQ(call.Encode(time += apart), tVcResult::Ok);
+    };
+    const tVcRational& duration = call.handle->codec.time_base;
+    send(20, 40);
+    call.params.frame_rate = {1, 1};
+    ASSERT_EQ(VcEncSetParams(call.handle, &call.params), tVcResult::Ok);
+    send(10, 40);
+    EXPECT_EQ(duration, (tVcRational{1, 25})) << "they still come as before";
+    send(1, 1000);
+    EXPECT_EQ(duration, (tVcRational{1, 1}));
+    call.params.frame_rate = {25, 1};
+    ASSERT_EQ(VcEncSetParams(call.handle, &call.params), tVcResult::Ok);
+    send(2, 40);
+    EXPECT_EQ(duration, (tVcRational{1000, 25000}));
+}
+
 TEST(VcEncoder, NewRateAndQuantisersReachItWhileItIsOpen) {
     tCall call(176, 144);
     ASSERT_EQ(call.Start(), tVcResult::Ok);

@@ -37,6 +37,13 @@ void ReturnToAskedFrameRate(tVcEncoderHandle& encoder) {
     encoder.pictures_since_rate_check = kVcRateCheckInterval;
 }
 
+// One of those that come so rarely that only pauses lie between them, which aren't counted.
+bool IsSlide(const tVcEncoderHandle& encoder, int64_t time) {
+    const tVcRational& asked = encoder.codec.params.frame_rate;
+    return asked.num <= asked.den && encoder.last_time != kVcNoTime &&
+           time - encoder.last_time > kSecond / 2;
+}
+
 void CountKeyPicture(tVcEncoderHandle& encoder, std::optional<uint32_t> time_ms) {
     if (!encoder.codec.coded_frame.key_frame) {
         ++encoder.pictures_since_key;
@@ -105,7 +112,11 @@ tVcResult Encode(tVcEncoderHandle& encoder, std::span<uint8_t> out, size_t& writ
             encoder.last_time = codec.last_timestamp = frame.pts;
             return tVcResult::TimeNotLater;
         }
-        FollowFrameRate(encoder);
+        if (IsSlide(encoder, frame.pts)) {
+            ReturnToAskedFrameRate(encoder);
+        } else {
+            FollowFrameRate(encoder);
+        }
     } else {
         ReturnToAskedFrameRate(encoder);
     }
