@@ -23,7 +23,7 @@ void tChannelVideo::RegisterStream() {
     rateControl_->SetRate(now, ars_.start_rate);
     rateControl_->SetAnalysisEnabled(ars_.automatic_fec != 0);
     rateControl_->SetOn(ars_.enable != 0);
-    rateControl_->SetScalingEnabled(ars_.profile_mode != 0);
+    rateControl_->SetScalingEnabled(now, ars_.profile_mode != 0);
 }
 
 void tChannelVideo::TellRateRanges(uint32_t now) {
@@ -66,12 +66,13 @@ void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
     if (wasOn != on || old.start_rate != ars_.start_rate) {
         rateControl_->SetRate(now, ars_.start_rate);
     }
-    rateControl_->SetScalingEnabled(ars_.profile_mode != 0);
     rateControl_->SetAnalysisEnabled(on && ars_.automatic_fec);
     if (on && !wasOn) {
         rateControl_->SetOn(true);
         rateControl_->SetRate(now, ars_.start_rate);
     }
+    // Last: where the encoder has the start rate already, only this brings it within the limits.
+    rateControl_->SetScalingEnabled(now, ars_.profile_mode != 0);
 }
 
 // A picture then doesn't leave as one burst, which would fill the line's queue.

@@ -90,6 +90,20 @@ TEST_F(VideoCall, KeepsWhatWasSetWhenAStartIsRefused) {
     EXPECT_EQ(target.type, uint32_t{RENDER_TYPE_CALLBACK});
 }
 
+TEST_F(VideoCall, KeepsWithinTheFrameRatesThatWereSetFromTheStart) {
+    const Leg a;
+    tZelVideoEncoder encoder{};
+    ASSERT_EQ(ZelVideoGetEncoderParams(a.channel, &encoder), 0u);
+    tZelVideoArs rates{};
+    ASSERT_EQ(ZelVideoGetArsParams(a.channel, &rates), 0u);
+    rates.enable = 1;
+    rates.start_rate = encoder.bit_rate;
+    rates.maximum_frame_rate = 10;
+    ASSERT_EQ(ZelVideoSetArsParams(a.channel, &rates), 0u);
+    ASSERT_EQ(ZelVideoGetEncoderParams(a.channel, &encoder), 0u);
+    EXPECT_EQ(encoder.frame_rate, 10);
+}
+
 TEST_F(VideoCall, KeepsItsEncoderAsItWasWhenASizeIsRefused) {
     const Leg a;
     tZelVideoEncoder before{}, after{};
