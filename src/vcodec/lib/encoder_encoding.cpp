@@ -37,11 +37,13 @@ void ReturnToAskedFrameRate(tVcEncoderHandle& encoder) {
     encoder.pictures_since_rate_check = kVcRateCheckInterval;
 }
 
-// One of those that come so rarely that only pauses lie between them, which aren't counted.
+// One of those that come so rarely that only pauses lie between them, which aren't counted. The
+// single pictures on a line that is too narrow are none: larger ones would come still more rarely.
 bool IsSlide(const tVcEncoderHandle& encoder, int64_t time) {
-    const tVcRational& asked = encoder.codec.params.frame_rate;
-    return asked.num <= asked.den && encoder.last_time != kVcNoTime &&
-           time - encoder.last_time > kSecond / 2;
+    constexpr int32_t kScantRate = 16'000;
+    const tVcEncParams& asked = encoder.codec.params;
+    return asked.frame_rate.num <= asked.frame_rate.den && asked.bit_rate > kScantRate &&
+           encoder.last_time != kVcNoTime && time - encoder.last_time > kSecond / 2;
 }
 
 void CountKeyPicture(tVcEncoderHandle& encoder, std::optional<uint32_t> time_ms) {
