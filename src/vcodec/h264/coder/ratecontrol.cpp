@@ -25,10 +25,12 @@ bool IsBufferMode(const h264e_ratecontrol& rc) {
     return rc.mode == h264e_rc_mode::Buffer;
 }
 
-// In the picture mode the buffer may be overfull by a second, so that what a cut took is paid back.
-// Long movement at too low a rate isn't: the picture would stay coarse for as long after it.
+// In the picture mode the buffer may be overfull, so that what a cut or some seconds of movement
+// took is paid back. But after long movement at too low a rate the picture would stay coarse for as
+// long.
 int64_t ClampFullness(const h264e_ratecontrol& rc, int64_t fullness) {
-    const int64_t most = int64_t{rc.buffer_size} + (IsBufferMode(rc) ? 0 : rc.bitrate);
+    constexpr int64_t kMostSeconds = 2;
+    const int64_t most = rc.buffer_size + (IsBufferMode(rc) ? 0 : kMostSeconds * rc.bitrate);
     return std::clamp<int64_t>(fullness, 0, std::min<int64_t>(most, INT32_MAX));
 }
 
@@ -134,9 +136,10 @@ void h264e_ratecontrol_start_frame(const h264e_params& params, h264e_ratecontrol
 
 bool h264e_ratecontrol_coarsen(h264e_ratecontrol& rc, int64_t bits, bool is_idr) {
     // A part of a second, a smaller one where nothing is shown before; but usual pictures always
-    // pass.
+    // pass, and of slides those that take a second.
     const int32_t room = rc.bitrate / (is_idr ? 4 : 3);
-    const int64_t most = std::max<int64_t>(room - rc.waiting, 2 * int64_t{rc.frame_bits});
+    const int64_t usual = std::min<int64_t>(2 * int64_t{rc.frame_bits}, rc.bitrate);
+    const int64_t most = std::max<int64_t>(room - rc.waiting, usual);
     if (bits <= most || rc.qp >= rc.max_qp) return false;
     // A fine quantiser's steps save less.
     const int32_t steps = StepsForRate(double(bits) / double(most)) * 6 / 5;
