@@ -234,8 +234,8 @@ TEST(VcEncoder, GivesASlideTheBitsOfItsSecond) {
     EXPECT_EQ(duration, (tVcRational{1, 1}));
     call.params.frame_rate = {25, 1};
     ASSERT_EQ(VcEncSetParams(call.handle, &call.params), tVcResult::Ok);
-    send(2, 40);
-    EXPECT_EQ(duration, (tVcRational{1000, 25000}));
+    send(20, 40);
+    EXPECT_EQ(duration, (tVcRational{1, 25}));
 }
 
 TEST(VcEncoder, NewRateAndQuantisersReachItWhileItIsOpen) {

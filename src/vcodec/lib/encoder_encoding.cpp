@@ -37,13 +37,9 @@ void ReturnToAskedFrameRate(tVcEncoderHandle& encoder) {
     encoder.pictures_since_rate_check = kVcRateCheckInterval;
 }
 
-// One of those that come so rarely that only pauses lie between them, which aren't counted. The
-// single pictures on a line that is too narrow are none: larger ones would come still more rarely.
 bool IsSlide(const tVcEncoderHandle& encoder, int64_t time) {
-    constexpr int32_t kScantRate = 16'000;
-    const tVcEncParams& asked = encoder.codec.params;
-    return asked.frame_rate.num <= asked.frame_rate.den && asked.bit_rate > kScantRate &&
-           encoder.last_time != kVcNoTime && time - encoder.last_time > kSecond / 2;
+    return vc_enc_are_slides(encoder.codec.params) && encoder.last_time != kVcNoTime &&
+           time - encoder.last_time > kSecond / 2;
 }
 
 void CountKeyPicture(tVcEncoderHandle& encoder, std::optional<uint32_t> time_ms) {
@@ -142,6 +138,12 @@ void vc_enc_set_time_base(tVcEncoderHandle& encoder, tVcRational seconds) {
     seconds.den = std::max(seconds.den, seconds.num);
     encoder.codec.time_base = seconds;
     h264_set_params(encoder.codec);
+}
+
+bool vc_enc_are_slides(const tVcEncParams& asked) {
+    // Larger ones would come still more rarely on a line that is too narrow for pictures.
+    constexpr int32_t kScantRate = 16'000;
+    return asked.frame_rate.num <= asked.frame_rate.den && asked.bit_rate > kScantRate;
 }
 
 void vc_enc_packet_callback(void* handle, std::span<const uint8_t> unit, bool is_last) {

@@ -46,6 +46,9 @@ struct tVcEncoderHandle {
 
 // Gives the coder a new duration for each picture, of at least 1 ms and at most 1 s.
 void vc_enc_set_time_base(tVcEncoderHandle& encoder, tVcRational seconds);
+// Pictures that come so rarely that only pauses lie between them. Those aren't counted, so that the
+// coder plans with the rate that is asked for.
+bool vc_enc_are_slides(const tVcEncParams& asked);
 // Puts a unit of the coded picture into packets.
 void vc_enc_packet_callback(void* encoder, std::span<const uint8_t> unit, bool is_last);
 

@@ -197,6 +197,7 @@ tVcResult VcEncSetParams(tVcEncoderHandle* handle, const tVcEncParams* params) {
     if (!handle) return tVcResult::NoHandle;
     if (!params) return tVcResult::Failed;
     tH264Encoder& codec = handle->codec;
+    const bool were_slides = vc_enc_are_slides(codec.params);
     bool is_valid = !params->slice_groups || h264_accepts(*params->slice_groups);
     if (params->slice_groups && is_valid) codec.slice_groups = *params->slice_groups;
     if (params->bit_rate > 0 && params->frame_rate.den > 0) {
@@ -204,10 +205,12 @@ tVcResult VcEncSetParams(tVcEncoderHandle* handle, const tVcEncParams* params) {
     } else {
         is_valid = false;
     }
-    if (!codec.coder) {
+    // An open encoder's frame rate follows its pictures, but slides say nothing of what comes next.
+    if (!codec.coder || (were_slides && !vc_enc_are_slides(codec.params))) {
         vc_enc_set_time_base(*handle, {codec.params.frame_rate.den, codec.params.frame_rate.num});
-    } else {
-        // An open encoder's frame rate follows its pictures.
+        handle->pictures_since_rate_check = 0;
+    }
+    if (codec.coder) {
         is_valid &= h264_set_params(codec);
         if (handle->packer && codec.params.payload_size > 0) {
             h264_rtp_pack_set_max_size(*handle->packer, uint32_t(codec.params.payload_size));
