@@ -1593,9 +1593,11 @@ typedef struct tZelVideoEncoder {
     /* Of `codec`: who changes that in a record that he read sets this along with it, or clears it.
      * This and the next two: 0 leaves them as they are. */
     uint32_t payload_type;
-    uint32_t bit_rate; /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
-                        * 288: 640 x 480 looks better with more */
-    float frame_rate;
+    uint32_t bit_rate;     /* bit/s; parity packets come on top. 300000 at first, which suits 352 x
+                            * 288: 640 x 480 looks better with more */
+    float frame_rate;      /* 1 or less suits slides: each gets the bits of a second. On a line that
+                            * is hardly faster than bit_rate the voice waits for them, unless the rate
+                            * adapts (ZelVideoSetArsParams) */
     uint32_t key_interval; /* ms from one key picture to the next; 0: only for who is new, who
                             * sends again after 4 s, and who asks, which takes RTCP or rate
                             * feedback. With a cipher and no_rtcp nobody can ask: set it, before
