@@ -80,11 +80,6 @@ void tArsStreamBinding::SetRate(uint32_t now, uint32_t rate) {
     ars_.Process(now);
 }
 
-void tArsStreamBinding::SetScalingEnabled(uint32_t now, bool on) {
-    VideoProfile()->SetScalingEnabled(on);
-    ars_.Reevaluate(now);
-}
-
 void tArsStreamBinding::SetFrameRateRange(uint32_t now, float lowest, float highest) {
     VideoProfile()->SetFrameRateRange(lowest, highest);
     ars_.Reevaluate(now);

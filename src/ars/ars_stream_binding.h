@@ -32,7 +32,7 @@ public:
     // The next five are for video only.
 
     // Whether pictures may get smaller; else there are only fewer of them.
-    void SetScalingEnabled(uint32_t now, bool on);
+    void SetScalingEnabled(bool on) { VideoProfile()->SetScalingEnabled(on); }
     void SetFrameRateRange(uint32_t now, float lowest, float highest);
     // Pictures that the client knows to be good so often at this rate. 0: he didn't say.
     void SetGoodPoint(uint32_t now, uint32_t rate, float frameRate);

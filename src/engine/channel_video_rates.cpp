@@ -23,10 +23,10 @@ void tChannelVideo::RegisterStream() {
     rateControl_->SetRate(now, ars_.start_rate);
     rateControl_->SetAnalysisEnabled(ars_.automatic_fec != 0);
     rateControl_->SetOn(ars_.enable != 0);
-    rateControl_->SetScalingEnabled(now, ars_.profile_mode != 0);
 }
 
 void tChannelVideo::TellRateRanges(uint32_t now) {
+    rateControl_->SetScalingEnabled(ars_.profile_mode != 0);
     rateControl_->SetFrameRateRange(now, ars_.minimum_frame_rate, ars_.maximum_frame_rate);
     rateControl_->SetRateRange(now, ars_.maximum_rate, ars_.minimum_rate);
     rateControl_->SetGoodPoint(now, ars_.start_rate, chosenFrameRate_);
@@ -61,18 +61,13 @@ void tChannelVideo::TakeARSParams(const tZelVideoArs& params) {
     ars_.profile = kVideoProfile;
     const tLockGuard session(session_.GetLock());
     const uint32_t now = Clock::System().TickMs();
-    if (wasOn && !on) rateControl_->SetOn(false);
+    // First: only a rate that adapts is brought within its limits.
+    if (wasOn != on) rateControl_->SetOn(on);
     TellRateRanges(now);
     if (wasOn != on || old.start_rate != ars_.start_rate) {
         rateControl_->SetRate(now, ars_.start_rate);
     }
     rateControl_->SetAnalysisEnabled(on && ars_.automatic_fec);
-    if (on && !wasOn) {
-        rateControl_->SetOn(true);
-        rateControl_->SetRate(now, ars_.start_rate);
-    }
-    // Last: where the encoder has the start rate already, only this brings it within the limits.
-    rateControl_->SetScalingEnabled(now, ars_.profile_mode != 0);
 }
 
 // A picture then doesn't leave as one burst, which would fill the line's queue.
