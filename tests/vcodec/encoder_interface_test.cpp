@@ -218,7 +218,7 @@ TEST(VcEncoder, FollowsTheRateAtWhichPicturesComeButNotTheirPauses) {
 }
 
 TEST(VcEncoder, GivesASlideTheBitsOfItsSecond) {
-    tCall call(176, 144);
+    tCall call(352, 288);
     ASSERT_EQ(call.Start(), tVcResult::Ok);
     uint32_t time = 0;
     const auto send = [&](int pictures, uint32_t apart) {
@@ -232,6 +232,13 @@ TEST(VcEncoder, GivesASlideTheBitsOfItsSecond) {
     EXPECT_EQ(duration, (tVcRational{1, 25})) << "they still come as before";
     send(1, 1000);
     EXPECT_EQ(duration, (tVcRational{1, 1}));
+    size_t largest = 0;
+    for (int page = 0; page < 60; ++page) {
+        DrawText(call.picture, page / 10 * 5000);  // each gets sharp before the next one comes
+        send(1, 1000);
+        largest = std::max(largest, call.written);
+    }
+    EXPECT_LT(largest * 8, 300000 * 1.2);
     call.params.frame_rate = {25, 1};
     ASSERT_EQ(VcEncSetParams(call.handle, &call.params), tVcResult::Ok);
     send(20, 40);

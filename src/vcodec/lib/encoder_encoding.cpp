@@ -37,6 +37,7 @@ void ReturnToAskedFrameRate(tVcEncoderHandle& encoder) {
     encoder.pictures_since_rate_check = kVcRateCheckInterval;
 }
 
+// The first pictures after a change to slides still come as fast as before.
 bool IsSlide(const tVcEncoderHandle& encoder, int64_t time) {
     return vc_enc_are_slides(encoder.codec.params) && encoder.last_time != kVcNoTime &&
            time - encoder.last_time > kSecond / 2;
@@ -141,7 +142,7 @@ void vc_enc_set_time_base(tVcEncoderHandle& encoder, tVcRational seconds) {
 }
 
 bool vc_enc_are_slides(const tVcEncParams& asked) {
-    // Larger ones would come still more rarely on a line that is too narrow for pictures.
+    // At less, they are single pictures on a line that is too narrow: larger ones, fewer of them.
     constexpr int32_t kScantRate = 16'000;
     return asked.frame_rate.num <= asked.frame_rate.den && asked.bit_rate > kScantRate;
 }

@@ -207,7 +207,7 @@ tVcResult VcEncSetParams(tVcEncoderHandle* handle, const tVcEncParams* params) {
     }
     // An open encoder's frame rate follows its pictures, but slides say nothing of what comes next.
     if (!codec.coder || (were_slides && !vc_enc_are_slides(codec.params))) {
-        vc_enc_set_time_base(*handle, {codec.params.frame_rate.den, codec.params.frame_rate.num});
+        codec.time_base = {codec.params.frame_rate.den, codec.params.frame_rate.num};
         handle->pictures_since_rate_check = 0;
     }
     if (codec.coder) {

@@ -26,8 +26,7 @@ bool IsBufferMode(const h264e_ratecontrol& rc) {
 }
 
 // In the picture mode the buffer may be overfull, so that what a cut or some seconds of movement
-// took is paid back. But after long movement at too low a rate the picture would stay coarse for as
-// long.
+// took is paid back. If all of a long one was, the picture would stay coarse for as long after it.
 int64_t ClampFullness(const h264e_ratecontrol& rc, int64_t fullness) {
     constexpr int64_t kMostSeconds = 2;
     const int64_t most = rc.buffer_size + (IsBufferMode(rc) ? 0 : kMostSeconds * rc.bitrate);
