@@ -207,6 +207,8 @@ private:
         auto& self = *static_cast<PlainVideoCodec*>(context);
         const std::lock_guard guard(self.mutex_);
         std::memcpy(&head, request->payload, sizeof head);
+        constexpr uint32_t kLargest = 4096;  // what comes may be another codec's, or a stranger's
+        if (head.width > kLargest || head.height > kLargest) return 0;
         std::vector<uint8_t>& picture = self.received_[instance];
         picture.resize(SizeOf(head.width, head.height));
         const size_t size = request->size - sizeof head;
